@@ -7,6 +7,7 @@
 #include <wx/listctrl.h>
 
 #include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/lists/ListCtrlBase.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Toolkit.h"
 
@@ -14,9 +15,9 @@
 namespace tarvel::test {
 
 inline std::vector<std::string> GetListColumn(wxWindow& root, int column = 0) {
-    auto& list = Find<wxListCtrl>(root);
+    auto& list = Find<client::ListCtrlBase>(root);
     std::vector<std::string> texts;
-    for (int row = 0; row < list.GetItemCount(); ++row) texts.push_back(client::FromWx(list.GetItemText(row, column)));
+    for (int row = 0; row < list.GetItemCount(); ++row) texts.push_back(client::FromWx(list.GetCellText(row, column)));
     return texts;
 }
 

@@ -111,13 +111,13 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
         "4/9 files parsed successfully, but 1 was empty and 1 was hidden and 1 had unsupported file types and 2 were "
         "inaccessible");
     EXPECT_THAT(GetTexts(window), HasSubstr("inaccessible: " + (dir_ / "partial.png").string()));
-    auto& list = Find<wxListCtrl>(window);
-    EXPECT_TRUE(list.GetItemText(0, 1).EndsWith("page 9.png"));
+    auto& list = Find<ListCtrlBase>(window);
+    EXPECT_TRUE(list.GetCellText(0, 1).EndsWith("page 9.png"));
     Select(list, 1);
     RunPostedCalls();
     AnswerNextDialog("yes", "Remove ");
     Click(window, "remove files");
-    EXPECT_EQ("3", list.GetItemText(2, 0));
+    EXPECT_EQ("3", list.GetCellText(2, 0));
 
     Click(window, "delete original files after successful import");
     CheckLayout(window);
@@ -172,7 +172,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
     wxWindow& window = OpenImportWindow("2/2 files");
 
     OnNextDialog([&](wxDialog& dialog) {
-        auto& list = Find<wxListCtrl>(dialog);
+        auto& list = Find<ListCtrlBase>(dialog);
         auto& simple = Find<FilenameTaggingSimplePage>(dialog);
         Click(simple, "try to load tags from neighbouring .txt files");
         Click(simple, "add filename? [namespace]");
@@ -180,7 +180,7 @@ TEST_F(FilesInAndOut, FileNamesBecomeTags) {
         Select(list, 0);
         ASSERT_TRUE(WaitFor([&] { return FindAll<BetterButton>(simple).back()->IsEnabled(); }));
         simple.EnterSingleTags({"cat"});
-        ASSERT_TRUE(WaitFor([&] { return list.GetItemText(0, 2) == "animal, cat, \"grey, wild\", pets, tom"; }));
+        ASSERT_TRUE(WaitFor([&] { return list.GetCellText(0, 2) == "animal, cat, \"grey, wild\", pets, tom"; }));
         Screenshot(dialog, "filename_tagging");
         wxTextCtrl* tag_box = Find<AutoCompleteDropdownTagsWrite>(dialog).GetTextCtrl();
         tag_box->ChangeValue("mouse");
@@ -409,8 +409,8 @@ TEST_F(FilesInAndOut, ANewExportFolderFillsItself) {
             Click(dialog, "cancel");
         });
         Click(list, "add");
-        EXPECT_EQ("cat", Find<wxListCtrl>(list).GetItemText(0, 3));
-        EXPECT_EQ("15 minutes", Find<wxListCtrl>(list).GetItemText(0, 5));
+        EXPECT_EQ("cat", Find<ListCtrlBase>(list).GetCellText(0, 3));
+        EXPECT_EQ("15 minutes", Find<ListCtrlBase>(list).GetCellText(0, 5));
         Screenshot(list, "export_folders");
         Click(list, "apply");
     });
@@ -430,7 +430,7 @@ TEST_F(FilesInAndOut, NoImportFolderLiesInASynchronisedFolder) {
                 Click(dialog, "cancel");
             });
             if (button == std::string("edit")) {
-                Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+                Find<ListCtrlBase>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
             }
             Click(list, button);
             Click(list, "cancel");
@@ -490,7 +490,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
                 Click(dialog, "apply");
                 EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
             });
-            Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            Find<ListCtrlBase>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
             Click(list, "edit");
             if (!is_applied) AnswerNextDialog("yes", "You have uncommitted changes");
             Click(list, button);
@@ -514,7 +514,7 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
             WaitForDialogs();
             Click(dialog, "cancel");
         });
-        Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+        Find<ListCtrlBase>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
         Click(list, "edit");
         Click(list, "cancel");
     });
@@ -550,7 +550,7 @@ TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
                 Click(dialog, "apply");
                 EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
             });
-            if (!is_new) Find<wxListCtrl>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+            if (!is_new) Find<ListCtrlBase>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
             Click(list, button);
             Click(list, "apply");
         });
@@ -564,7 +564,7 @@ TEST_F(FilesInAndOut, TheExportWindowAsksBeforeItReplacesFiles) {
     const Hash hash = client().ImportPicture(1);
     auto& panel =
         *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), std::vector{GetMedia(hash)});
-    const fs::path path = FromWx(Find<wxListCtrl>(panel).GetItemText(0, 2));
+    const fs::path path = FromWx(Find<ListCtrlBase>(panel).GetCellText(0, 2));
     const fs::path second = dir_ / (path.stem().string() + " (1)" + path.extension().string());
     Put(path.filename(), "mine");
     // "done!" stands on the button for a moment only.
@@ -597,7 +597,7 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
     const std::vector files = {GetMedia(client().ImportPicture(1)), GetMedia(client().ImportPicture(2))};
     AddTag(client(), "title:name", {files[0]->GetHash(), files[1]->GetHash()});
     auto& panel = *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), files);
-    const auto get_shown = [&] { return fs::path(FromWx(Find<wxListCtrl>(panel).GetItemText(0, 2))); };
+    const auto get_shown = [&] { return fs::path(FromWx(Find<ListCtrlBase>(panel).GetCellText(0, 2))); };
     const fs::path first_shown = get_shown();
     auto& folder = Find<TextCtrl>(panel);
     folder.SetValue((dir_ / "typed").string());
@@ -612,7 +612,7 @@ TEST_F(FilesInAndOut, TheExportWindowWritesWhatItShows) {
 
     phrase.SetValue("[title]");
     Click(panel, "update");
-    const fs::path second = FromWx(Find<wxListCtrl>(panel).GetItemText(1, 2));
+    const fs::path second = FromWx(Find<ListCtrlBase>(panel).GetCellText(1, 2));
     EXPECT_EQ("name (1)", second.stem());
     OnNextDialog([](wxDialog& dialog) {
         Find<wxCheckListBox>(dialog).Check(0);
@@ -637,8 +637,8 @@ TEST_F(FilesInAndOut, TheExportWindowNamesFilesByTheirLatestTags) {
     for (int picture = 1; picture <= 3; ++picture) files.push_back(GetMedia(client().ImportPicture(picture)));
     AddTag(client(), "title:name", {files[0]->GetHash(), files[1]->GetHash()});
     auto& panel = *ShowInFrame<ReviewExportFilesPanel>(main_frame(), "export files", context(), files);
-    auto& list = Find<wxListCtrl>(panel);
-    const auto get_name = [&](long row) { return fs::path(FromWx(list.GetItemText(row, 2))).stem().string(); };
+    auto& list = Find<ListCtrlBase>(panel);
+    const auto get_name = [&](long row) { return fs::path(FromWx(list.GetCellText(row, 2))).stem().string(); };
     Find<TextCtrl>(panel, 1).SetValue("[title]");
     Click(panel, "update");
     EXPECT_EQ(files[2]->GetHash().ToHex(), get_name(2));
