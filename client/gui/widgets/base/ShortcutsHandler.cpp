@@ -78,12 +78,14 @@ bool MayRepeat(const ApplicationCommand& command) {
 }
 
 // Stored sets have the operators by codes of their own, whichever keys write them: "+" may be Shift and "=", or Shift
-// and a digit.
-std::optional<Shortcut> GetOperatorAlias(const wxKeyEvent& event, const Shortcut& shortcut) {
+// and a digit. Older sets have some other keys by what they write with Shift, such as Shift and "(" for Shift and 9.
+std::optional<Shortcut> GetAlias(const wxKeyEvent& event, const Shortcut& shortcut) {
     if (shortcut.GetKey() > WXK_DELETE) return std::nullopt;  // the numeric keypad has others
     auto modifiers = shortcut.GetModifiers();
-    std::erase(modifiers, SHORTCUT_MODIFIER_SHIFT);
     const guint32 character = gdk_keyval_to_unicode(event.GetRawKeyCode());
+    if (character == '(' || character == ')' || character == '<')
+        return Shortcut(SHORTCUT_TYPE_KEYBOARD, static_cast<int>(character), modifiers);
+    std::erase(modifiers, SHORTCUT_MODIFIER_SHIFT);
     for (const auto& [written, code] : {std::pair('+', SHORTCUT_KEY_ADD),
                                         {'-', SHORTCUT_KEY_SUBTRACT},
                                         {'*', SHORTCUT_KEY_MULTIPLY},
@@ -162,7 +164,7 @@ void ShortcutsHandler::EventCharHook(wxKeyEvent& event) {
         ShowText(fmt::format("Key shortcut \"{}\" passing through {}. I am {}in a state to catch it.",
                              shortcut->ToString(), Describe(window_), catches ? "" : "not "));
     }
-    event.Skip(!catches || !ProcessShortcut(*shortcut, GetOperatorAlias(event, *shortcut)));
+    event.Skip(!catches || !ProcessShortcut(*shortcut, GetAlias(event, *shortcut)));
 }
 
 void ShortcutsHandler::EventMouse(wxMouseEvent& event) {

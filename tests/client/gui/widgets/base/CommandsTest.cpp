@@ -69,7 +69,11 @@ TEST_F(Commands, ShortcutsWorkWithEveryKeyboardLayout) {
         const auto shortcut = ConvertKeyEventToShortcut(event);
         if (event.GetKeyCode() < WXK_START) seen = shortcut ? shortcut->ToString() : "nothing";
     });
-    ShortcutsHandler handler(panel, {"main_gui", "media_viewer"}, [&](const ApplicationCommand& command) {
+    ShortcutSet old("old");
+    old.SetCommand({SHORTCUT_TYPE_KEYBOARD, '(', {SHORTCUT_MODIFIER_SHIFT}}, ApplicationCommand("refresh"));
+    context().db().WriteSynchronous(action::write_serialisable, StoredObject::From(old));
+    context().shortcuts().RefreshShortcuts();
+    ShortcutsHandler handler(panel, {"main_gui", "media_viewer", "old"}, [&](const ApplicationCommand& command) {
         seen = std::get<std::string>(command.GetData());
         return true;
     });
@@ -98,6 +102,7 @@ TEST_F(Commands, ShortcutsWorkWithEveryKeyboardLayout) {
              {"ch", 0, {KEY_LEFTSHIFT, KEY_1}, "zoom_in"},
              {"us", 0, {KEY_LEFTSHIFT, KEY_EQUAL}, "zoom_in"},
              {"us", 0, {KEY_LEFTSHIFT, KEY_8}, "shift+8"},
+             {"us", 0, {KEY_LEFTSHIFT, KEY_9}, "refresh"},
          }) {
         SetKeyboardLayouts(layouts, active);
         seen.clear();
