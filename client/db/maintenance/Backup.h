@@ -35,8 +35,8 @@ public:
 
     // On the database's thread. An earlier backup stays as it is while the file store misses a folder that it holds.
     // It keeps its copies of files that the library has lost or holds damaged, also once an integrity check has removed
-    // their records; each counts as an error. When its drive has given no answer for half a minute, the backup breaks
-    // off and says so.
+    // their records; each counts as an error. When its drive has given no answer for half a minute, and is not just
+    // busy, the backup breaks off and says so.
     void Make(const std::filesystem::path& folder);
 
     // Throws an exception with the reason if a quick check finds no backup in the folder. Thread-safe.

@@ -49,10 +49,11 @@ bool LocationDrives::WaitFor(const Path& location, const DriveCall& call) {
 }
 
 void LocationDrives::NoteAnswer(const Path& location, bool has_answered) {
+    const bool is_there = has_answered || IsDriveBusy(location);
     {
         Lock lock(silence_lock_);
         const auto told = told_.find(location);
-        if (has_answered) {
+        if (is_there) {
             silent_since_.erase(location);
             if (told != told_.end() && GetUptime() > told->second + REMINDER_TIME) told_.erase(told);
             return;
@@ -76,13 +77,6 @@ bool LocationDrives::Call(const Path& location, std::function<void()> call) {
     if (IsSilent(location)) return false;
     const DriveCall current(std::move(call));
     return WaitFor(location, current);
-}
-
-bool LocationDrives::Answers(const Path& location) {
-    return Call(location, [location] {
-        std::error_code unimportant;
-        static_cast<void>(fs::status(location, unimportant));
-    });
 }
 
 void LocationDrives::CallPatiently(const Path& location, std::function<void()> call) {

@@ -19,7 +19,7 @@ namespace tarvel::client {
 
 // The drives that hold the file store's locations. Whoever must not wait for a silent one, as the database's thread,
 // looks at it through this class: it waits as long as the drive shows signs of life, for half a minute at most, and
-// tells the user once which drive gives no answer. Owned by the file store. Thread-safe.
+// tells the user once which drive gives no answer, unless it is just busy. Owned by the file store. Thread-safe.
 class LocationDrives {
 public:
     using Path = std::filesystem::path;
@@ -36,12 +36,10 @@ public:
         return std::move(*answer);
     }
 
-    bool Answers(const Path& location);  // also when there is no such folder
-
     // Returns when the call has ended, and throws what it threw. It may take any time while the drive shows signs of
     // life, so that a large file gets onto a slow one. Throws DirectoryMissingException when the drive has given no
-    // answer for half a minute, as if it were unplugged: a sleeping disk may take some seconds to wake up. The call may
-    // still go on then, and outlive this object.
+    // answer for half a minute, and is not just busy, as if it were unplugged. The call may still go on then, and
+    // outlive this object.
     void CallPatiently(const Path& location, std::function<void()> call);
 
     // ---- new files
