@@ -2,6 +2,7 @@
 
 #include "client/media/export/ExportFolder.h"
 #include "client/media/export/ExportPaths.h"
+#include "client/media/export/ExportSafety.h"
 
 namespace tarvel::client {
 
@@ -53,7 +54,7 @@ private:
     // Size and time do not tell these files from others that are exported, as with scans and icons.
     std::set<Hash> look_alikes_;
     std::set<int64_t> common_sizes_;
-    std::vector<Hash> exported_;
+    std::vector<ExportedFile> exported_;
     int64_t num_copied_ = 0;
     int num_errors_ = 0;    // which the user may have to look into
     int num_failures_ = 0;  // with those that end by themselves

@@ -1,15 +1,21 @@
 #include "client/media/export/ExportSafety.h"
 
+#include <fmt/format.h>
+
 #include "client/core/ClientConstants.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "client/media/export/DriveNames.h"
 #include "client/media/export/ExportPaths.h"
 #include "client/media/results/MediaResult.h"
 #include "foundation/base/Collections.h"
+#include "foundation/base/Exceptions.h"
+#include "foundation/base/ReportErrors.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/threads/ThreadShutdown.h"
 
 namespace tarvel::client {
 
@@ -19,6 +25,16 @@ namespace {
 
 constexpr size_t FILES_PER_DELETE = 64;
 
+// Call it after SyncDisk. A damaged copy is deleted: the next export would find it in memory, where it may be whole.
+bool IsWritten(const ExportedFile& file) {
+    CheckIfThreadShuttingDown();
+    bool is_sound = false;
+    LogErrors([&] { is_sound = IsCopySound(file.stored_file, file.copy); });
+    std::error_code stays;
+    if (!is_sound) fs::remove(file.copy, stays);
+    return is_sound;
+}
+
 }  // namespace
 
 bool HasContent(const fs::path& path, uintmax_t size, const Hash& hash) {
@@ -26,24 +42,50 @@ bool HasContent(const fs::path& path, uintmax_t size, const Hash& hash) {
            GetHashFromPath(path) == hash;
 }
 
-bool CopyWithoutOverwriting(const fs::path& source, const MediaResult& media, fs::path wanted, ExportPaths& paths) {
-    for (; fs::exists(fs::symlink_status(wanted)); wanted = TakeFreePathOnDrive(media, paths)) {
-        if (HasContent(wanted, fs::file_size(source), media.GetHash())) return false;
+bool CopyWithoutOverwriting(const fs::path& source, const MediaResult& media, fs::path& destination,
+                            ExportPaths& paths) {
+    for (; fs::exists(fs::symlink_status(destination)); destination = TakeFreePathOnDrive(media, paths)) {
+        if (HasContent(destination, fs::file_size(source), media.GetHash())) return false;
     }
-    CopyFile(source, wanted, OnDisk::LATER);
-    MakeFileWritable(wanted);
+    CopyFile(source, destination, OnDisk::SOON);
+    MakeFileWritable(destination);
     return true;
 }
 
-void DeleteExportedFiles(TarvelDB& db, const fs::path& folder, const std::vector<Hash>& hashes,
+std::vector<fs::path> SyncExportedFiles(const fs::path& folder, const std::vector<ExportedFile>& files) {
+    std::vector<fs::path> lost;
+    if (files.empty() || LogErrors([&] { SyncDisk(folder); })) return lost;
+    for (const ExportedFile& file : files) {  // it may have been a file of another program
+        if (!IsWritten(file)) lost.push_back(file.copy);
+    }
+    return lost;
+}
+
+void DeleteExportedFiles(TarvelDB& db, const fs::path& folder, const std::vector<ExportedFile>& files,
                          const std::string& reason) {
-    if (hashes.empty()) return;
+    if (files.empty()) return;
     SyncDisk(folder);
-    for (const std::vector<Hash>& chunk : SplitListIntoChunks(hashes, FILES_PER_DELETE)) {
-        const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes(chunk.begin(), chunk.end()),
-                                   ReplaceInvalidUTF8(reason));
+    std::vector<fs::path> lost;
+    for (const std::vector<ExportedFile>& chunk : SplitListIntoChunks(files, FILES_PER_DELETE)) {
+        Hashes hashes;
+        for (const ExportedFile& file : chunk) {
+            if (IsWritten(file)) {
+                hashes.insert(file.hash);
+            } else {
+                lost.push_back(file.copy);
+            }
+        }
+        if (hashes.empty()) continue;
+        const ContentUpdate update(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, hashes, ReplaceInvalidUTF8(reason));
         WriteContentUpdatesSynchronous(db, {{LOCAL_FILE_SERVICE_KEY, {update}}});
     }
+    if (!lost.empty()) throw TarvelException(DescribeLostCopies(lost));
+}
+
+std::string DescribeLostCopies(const std::vector<fs::path>& copies) {
+    return fmt::format(
+        "The drive failed to write {}, such as \"{}\". Your library still has everything that is missing.",
+        ToHumanCount(std::ssize(copies), "file"), copies.front().string());
 }
 
 }  // namespace tarvel::client

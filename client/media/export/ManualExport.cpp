@@ -62,12 +62,12 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
     Found found = delete_afterwards || symlinks ? Found() : AskAboutOtherFiles(tools, may_replace);
 
     std::optional<std::string> failure;
-    std::vector<Hash> exported;
+    std::vector<ExportedFile> exported;
     BigJobPauser pauser;
     for (const File& file : files) {
         CheckIfThreadShuttingDown();
         report(ConvertValueRangeToPrettyString(std::ssize(exported) + 1, std::ssize(files)));
-        ReportErrors([&] { ExportFile(file, tools, found); },
+        ReportErrors([&] { exported.push_back(ExportFile(file, tools, found)); },
                      [&] {
                          PrintException();
                          failure =
@@ -75,7 +75,6 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
                                          file.index + 1, DescribeError().text);
                      });
         if (failure) break;
-        exported.push_back(file.media->GetHash());
         pauser.Pause();
     }
 
@@ -83,6 +82,10 @@ std::optional<std::string> ManualExport::Run(const Tools& tools, const MayReplac
         report("deleting");
         DeleteExportedFiles(tools.db, paths.GetFolder(), exported,
                             fmt::format("Deleted after manual export to \"{}\".", paths.GetFolder().string()));
+    } else if (!exported.empty() && !symlinks) {
+        report("writing to the drive");
+        const std::vector<Path> lost = SyncExportedFiles(paths.GetFolder(), exported);
+        if (!lost.empty() && !failure) failure = DescribeLostCopies(lost);
     }
     return failure;
 }
@@ -130,7 +133,7 @@ std::set<fs::path> ManualExport::FindOthers(const Path& destination, const Conte
     return others;
 }
 
-void ManualExport::ExportFile(const File& file, const Tools& tools, Found& found) {
+ExportedFile ManualExport::ExportFile(const File& file, const Tools& tools, Found& found) {
     const MediaResult& media = *file.media;
     Path destination = file.destination.empty() ? paths.TakeFreePath(media) : file.destination;
     if (!paths.IsInFolder(destination)) {
@@ -151,13 +154,14 @@ void ManualExport::ExportFile(const File& file, const Tools& tools, Found& found
     if (symlinks) {
         if (!Exists(destination)) fs::create_symlink(content.stored_file, destination);
     } else if (must_write(destination)) {
-        CopyFile(content.stored_file, destination, OnDisk::LATER);
+        CopyFile(content.stored_file, destination, OnDisk::SOON);
         MakeFileWritable(destination);
     }
     if (content.tags && must_write(GetTextPath(destination))) {
         WriteFile(GetTextPath(destination), *content.tags, OnDisk::LATER);
         MakeFileWritable(GetTextPath(destination));
     }
+    return {media.GetHash(), content.stored_file, destination};
 }
 
 }  // namespace tarvel::client

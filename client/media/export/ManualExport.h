@@ -47,7 +47,8 @@ struct ManualExport {
     using MayReplace = std::function<bool(const std::set<std::filesystem::path>& other_files)>;
 
     // Exports the files in order, up to the first failure, and then deletes those that were exported, if that is
-    // wanted. Returns the message of that failure. `report` gets "checking", "3/10" and "deleting".
+    // wanted. Returns the message of that failure. `report` gets "checking", "3/10", and then "deleting" or "writing to
+    // the drive".
     std::optional<std::string> Run(const Tools& tools, const MayReplace& may_replace,
                                    const std::function<void(const std::string&)>& report);
 
@@ -71,7 +72,7 @@ private:
     // The files and folders that are in the export's way there, not counting copies of the same content.
     std::set<Path> FindOthers(const Path& destination, const Content& content, std::map<Path, FileStamp>& copies) const;
     Found AskAboutOtherFiles(const Tools& tools, const MayReplace& may_replace);
-    void ExportFile(const File& file, const Tools& tools, Found& found);
+    ExportedFile ExportFile(const File& file, const Tools& tools, Found& found);
 };
 
 }  // namespace tarvel::client

@@ -18,6 +18,7 @@ namespace tarvel {
 enum class OnDisk {
     NOW,    // the copy is on the disk when the call returns
     LATER,  // the caller copies many files and calls SyncDisk after them
+    SOON,   // the same, but the disk begins at once, so that a slow one is not far behind
 };
 
 // Copies content, and times and permissions where the drive allows that. Throws when that fails; the destination is

@@ -40,6 +40,7 @@ std::atomic<bool> is_ntfs = false;      // takes all names
 std::atomic<bool> has_streams = false;  // "a:b" is a part of the file "a", as on Windows' shares
 std::atomic<bool> has_drive = false;    // at "stick"
 std::function<void()> on_rename;        // as each copy of a file ends
+std::function<void()> on_sync;          // of a whole disk
 
 bool Refuses(const char* path) {
     if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
@@ -102,6 +103,11 @@ extern "C" int rename(const char* from, const char* to) noexcept {
         return -1;
     }
     return Refuses(to) ? -1 : renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+extern "C" int syncfs(int descriptor) noexcept {
+    if (on_sync) on_sync();
+    return static_cast<int>(syscall(SYS_syncfs, descriptor));
 }
 
 extern "C" int mknod(const char* path, mode_t mode, dev_t device) noexcept {
@@ -597,6 +603,26 @@ TEST_F(Export, ADeletingFolderOverwritesNothing) {
         EXPECT_EQ(files[i]->GetHash(), GetHashFromPath(out_ / names[i]));
         EXPECT_FALSE(IsInMyFiles(files[i]));
     }
+}
+
+// Another program may have been told of the error instead of this one.
+TEST_F(Export, WhatADiskFailedToWriteStaysInTheLibrary) {
+    const std::vector files = {Add(1, {"out"}), Add(2, {"out"})};
+    const ExportFolder::Settings settings{
+        .delete_from_client_after_export = true, .file_search_context = SearchFor("out"), .phrase = "a"};
+    on_sync = [this] { std::ofstream(out_ / "a (1).jpg", std::ios::in) << "lost"; };
+    const ScopeExit end([] { on_sync = nullptr; });
+    Store(settings);
+    EXPECT_TRUE(RunDaemon().paused);
+    EXPECT_THAT(shown_.Get().back(), HasSubstr("failed to write 1 file, such as"));
+    EXPECT_FALSE(IsInMyFiles(files[0]));
+    EXPECT_TRUE(IsInMyFiles(files[1]));
+
+    on_sync = nullptr;
+    Store(settings);
+    EXPECT_FALSE(RunDaemon().paused);
+    EXPECT_FALSE(IsInMyFiles(files[1]));
+    EXPECT_EQ(files[1]->GetHash(), GetHashFromPath(out_ / "a (1).jpg"));
 }
 
 TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
