@@ -1,16 +1,19 @@
 #include <thread>
 
+#include <gtk/gtk.h>
 #include <wx/clipbrd.h>
 #include <wx/uiaction.h>
 
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
+#include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/ColourControls.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/ListBook.h"
 #include "client/gui/widgets/controls/ThreadToGUIUpdater.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -176,6 +179,34 @@ TEST_F(Controls, ACheckItemFlipsItsOption) {
         Click(*button);
         const auto stored = context().db().Read(action::serialisable, SERIALISABLE_TYPE_CLIENT_OPTIONS);
         EXPECT_EQ(ExpectSerialisable<ClientOptions>(stored)->GetBoolean("advanced_mode"), !state);
+    }
+}
+
+TEST_F(Controls, ADropdownTakesOnlyTheEntryThatIsClicked) {
+    auto* panel = new ReviewPanel(NewFrame());
+    auto* choice = new BetterChoice<int>(panel, {{"newest first", 0}, {"oldest first", 1}, {"largest first", 2}}, 1);
+    panel->SetSizer(Column({choice}));
+    Show(panel, {300, 300});
+    Activate(*panel);
+    const auto is_open = [&] {
+        gboolean open = false;
+        g_object_get(choice->GetHandle(), "popup-shown", &open, nullptr);
+        return open != 0;
+    };
+    const wxRect box = choice->GetScreenRect();
+    wxUIActionSimulator hand;
+    for (const int y : {box.GetTop() + 3, box.GetTop() + box.height / 2, box.GetBottom() - 3}) {
+        SCOPED_TRACE(y - box.GetTop());
+        choice->SetValue(1);
+        hand.MouseMove(box.GetLeft() + 20, y);
+        ClickMouse();
+        Settle();
+        ASSERT_TRUE(is_open());
+        EXPECT_EQ(choice->GetValue(), 1);
+        hand.MouseMove(box.GetLeft() + 20, box.GetBottom() + box.height * 2);
+        ClickMouse();
+        EXPECT_TRUE(WaitFor([&] { return !is_open(); }));
+        EXPECT_EQ(choice->GetValue(), 2);
     }
 }
 
