@@ -174,6 +174,8 @@ TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
     const auto expect_text = [](wxWindow& window) {
         auto& text = Find<TextCtrl>(window);
         EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
+        Activate(window);
+        EXPECT_TRUE(WindowHasFocus(&text));
     };
     Activate(*main_frame());
     OnNextDialog([&](wxDialog& dialog) {
