@@ -28,6 +28,15 @@ template <class T>
 std::shared_ptr<T> Copy(const T& object) {
     return std::make_shared<T>(object);
 }
+const Bytes& GetKey(const GUGBase& gug) {
+    return gug.gug_key;
+}
+const Bytes& GetKey(const URLClass& url_class) {
+    return url_class.url_class_key;
+}
+const Bytes& GetKey(const PageParser& parser) {
+    return parser.GetParserKey();
+}
 void SetKey(GUGBase& gug, const Bytes& key) {
     gug.gug_key = key;
 }
@@ -99,22 +108,12 @@ std::vector<Pointer> WithCopiesOfChanged(std::vector<Pointer> objects, const std
 }
 
 // A definition that replaces another under the same name takes over its key, and so whatever names that: what the user
-// chose for it, and the nested GUGs that it belongs to. A parser gets a new one, as its URL classes may have changed.
-Bytes GetKeyToKeep(const GUGBase& gug) {
-    return gug.gug_key;
-}
-Bytes GetKeyToKeep(const URLClass& url_class) {
-    return url_class.url_class_key;
-}
-Bytes GetKeyToKeep(const PageParser& /*parser*/) {
-    return GenerateKey();
-}
-
+// chose for it, the nested GUGs that it belongs to, and the links between URL classes and parsers.
 template <class Pointer>
 std::vector<Pointer> ReplaceByDefaults(std::vector<Pointer> objects, const std::vector<Pointer>& defaults,
                                        const std::set<std::string>& names) {
     std::map<std::string, Bytes> keys;
-    for (const Pointer& object : objects) keys.try_emplace(object->GetName(), GetKeyToKeep(*object));
+    for (const Pointer& object : objects) keys.try_emplace(object->GetName(), GetKey(*object));
     std::erase_if(objects, [&](const Pointer& object) { return names.contains(object->GetName()); });
     for (const Pointer& object : defaults) {
         if (!names.contains(object->GetName())) continue;
@@ -528,19 +527,14 @@ void NetworkDomainManager::OverwriteDefaultParsers(const std::set<std::string>& 
     auto defaults = GetDefaultParsers();
     const std::set<std::string> default_url_classes = GetNames(GetDefaultURLClasses());
     Change([&](DomainDefinitions& state) {
-        std::map<Bytes, std::string> own_links;  // of the user's URL classes, which no example URL may lead to
         for (const URLClassPtr& url_class : state.url_classes) {
             const PageParserPtr parser = state.GetLinkedParser(*url_class);
-            if (parser && names.contains(parser->GetName()) && !default_url_classes.contains(url_class->GetName())) {
-                own_links[url_class->url_class_key] = parser->GetName();
+            if (parser && names.contains(parser->GetName()) && default_url_classes.contains(url_class->GetName())) {
+                state.links.erase(url_class->url_class_key);  // an example URL of today's parser leads to it
             }
         }
         auto parsers = WithCopiesOfChanged(state.parsers, defaults, names);
         state.SetParsers(ReplaceByDefaults(std::move(parsers), defaults, names));
-        for (const auto& [url_class_key, parser_name] : own_links) {
-            const auto parser = std::ranges::find(state.parsers, parser_name, &PageParser::GetName);
-            if (parser != state.parsers.end()) state.links[url_class_key] = (*parser)->GetParserKey();
-        }
     });
 }
 

@@ -153,6 +153,14 @@ TEST_F(DefaultSites, TagOptionsHoldWhenASiteIsReadThroughItsAPI) {
     EXPECT_EQ(domains_.GetDefaultTagImportOptionsForURL(post), chosen);
 }
 
+TEST_F(DefaultSites, ARefreshLinksDefaultClassesToTheParsersOfToday) {
+    const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
+    const auto [url, parser] = domains_.GetURLToFetchAndParser(post);
+    domains_.OverwriteParserLink(*domains_.GetURLClass(url), *domains_.GetParser("openverse search api parser"));
+    Refresh();
+    EXPECT_EQ(domains_.GetURLToFetchAndParser(post).second->GetName(), parser->GetName());
+}
+
 TEST_F(DefaultSites, ARefreshSetsAsideWhatTheUserChanged) {
     const std::string post = "https://openverse.org/image/383e5c76-6ffa-436e-be73-f7d254ec565b";
     const std::string prefix = "zzz - replaced by an update - ";
