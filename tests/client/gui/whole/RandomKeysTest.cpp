@@ -277,8 +277,9 @@ protected:
 
     std::string GetTitleInView() {
         return Ask([this] {
-            const wxTopLevelWindow* window = GetActiveWindow();
-            return window == &frame() ? "page" : window ? window->GetTitle().utf8_string() : "nothing";
+            wxTopLevelWindow* const window = GetActiveWindow();
+            if (window == &frame()) return std::string("page");
+            return window ? window->GetTitle().utf8_string() + ": " + GetTexts(*window) : "nothing";
         });
     }
 
