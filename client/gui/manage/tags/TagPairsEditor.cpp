@@ -220,10 +220,12 @@ std::optional<std::string> TagSiblingsEditor::FindObjection(const TagPair& pair)
 
 TagPairsEditor::Pairs TagSiblingsEditor::RemoveConflicts(const Pairs& pairs) {
     Pairs petitioned, pending;
+    const std::set<TagPair> entered(pairs.begin(), pairs.end());
     for (const auto& [old_tag, new_tag] : SortPairs(pairs)) {
         for (const std::string& partner : pairs_.GetLivePartners(old_tag)) {
-            if (partner == new_tag) continue;
             const TagPair conflict{old_tag, partner};
+            // A list with several new tags for this old one would else bring another of them with each import.
+            if (entered.contains(conflict)) continue;
             if (pairs_.GetStatus(conflict) == CONTENT_STATUS_PENDING) {
                 pending.push_back(conflict);
                 continue;
