@@ -415,10 +415,14 @@ TEST_F(ServerThroughWindows, IsClaimedSetUpAndModerated) {
         ASSERT_TRUE(WaitFor([&] { return Find<wxChoice>(dialog).GetCount() == 2; }));
         EXPECT_EQ("user", Find<wxChoice>(dialog).GetStringSelection());  // not the first, "administrator"
         Screenshot(dialog, "new_accounts");
-        Click(dialog, "OK");
+        Activate(dialog);
+        wxUIActionSimulator().Char(WXK_RETURN);
     });
     ASSERT_TRUE(WaitFor([] { return FindTopLevelWindow("registration keys"); }));
-    wxWindow& keys = *FindTopLevelWindow("registration keys");
+    auto& keys = dynamic_cast<wxTopLevelWindow&>(*FindTopLevelWindow("registration keys"));
+    EXPECT_TRUE(WaitFor([&] { return keys.IsActive(); }));
+    Settle();
+    EXPECT_TRUE(keys.IsActive()) << "the window below took the focus back";
     const std::string registration_key = Find<TextCtrl>(keys).GetText();
     Screenshot(keys, "registration_keys");
     Click(keys, "done");
