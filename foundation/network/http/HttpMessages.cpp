@@ -16,7 +16,7 @@ namespace {
 
 void Store(TemporaryFile& file, std::string_view bytes) {
     if (!file.handle().WriteAll(bytes))
-        throw ServerException(std::string("The request could not be stored: ") + strerror(errno));
+        throw ServerException(std::string("The server could not store the request: ") + strerror(errno));
 }
 
 }  // namespace
