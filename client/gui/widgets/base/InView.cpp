@@ -264,9 +264,12 @@ void FollowPresses() {
 
 void NoteOpening(wxTopLevelWindow* window) {
     NoteChange();
-    KeepFocusBefore(window->GetHandle());
-    SetNextWindow(window->GetHandle());
     FinishPressSoon();  // it may have posted who gets its focus
+    g_clear_weak_pointer(&next_window);
+    GtkWidget* const opening = window->GetHandle();
+    if (!opening) return;  // a message box of the toolkit, which makes it later, and has deleted it when it closes
+    KeepFocusBefore(opening);
+    SetNextWindow(opening);
 }
 
 void NoteClosing(wxTopLevelWindow* window) {
@@ -275,7 +278,7 @@ void NoteClosing(wxTopLevelWindow* window) {
     GtkWidget* const remaining = FindRemaining(window);
     const bool gets_keys = closing == next_window || gtk_window_is_active(GTK_WINDOW(closing));
     if (!gets_keys || !GetShownWindow(remaining) || !ProgramHasFocus()) return;
-    gdk_window_set_modal_hint(gtk_widget_get_window(closing), false);
+    if (GdkWindow* const shown = GetShownWindow(closing)) gdk_window_set_modal_hint(shown, false);
     SetNextWindow(remaining);
     SetFocus(gtk_widget_get_window(remaining));
 }

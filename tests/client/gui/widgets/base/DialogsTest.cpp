@@ -261,6 +261,13 @@ TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
+TEST_F(Dialogs, AMessageBoxHasNoWindowBeforeAndAfterIt) {
+    GetDesktopHooks().show_message = {};
+    Activate(*main_frame());
+    ShowMessageBox(main_frame(), "No files were found.");
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("No files were found."));
+}
+
 TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {
     GetDesktopHooks().choose_paths = {};
     const TemporaryFolder pictures;
