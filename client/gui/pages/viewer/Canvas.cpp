@@ -154,7 +154,6 @@ std::function<void()> Canvas::OnCurrentFile(FileAction action) {
 void Canvas::AddCommands() {
     const auto write = [this](ContentUpdateAction action) {
         return OnCurrentFile([this, action](auto& file) {
-            if (!IsFileMeant()) return;
             if (file->GetInbox() == (action == CONTENT_UPDATE_ARCHIVE)) {
                 WriteFilesUpdate(context_, COMBINED_LOCAL_FILE_SERVICE_KEY, action, {file->GetHash()});
             } else {  // probably changes nothing, so undoing it must not either; but an earlier key may be under way
@@ -205,10 +204,10 @@ void Canvas::AddCommands() {
 bool Canvas::ProcessApplicationCommand(const ApplicationCommand& command, const std::optional<Bytes>& canvas_key) {
     if (closing_ || (canvas_key && *canvas_key != canvas_key_)) return false;
     const auto* name = std::get_if<std::string>(&command.GetData());
-    if (!name) {
-        return current_media_ &&
-               (!IsFileMeant() || ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_}));
-    }
+    const bool changes_file = !name || *name == "archive_file" || *name == "inbox_file" || *name == "delete_file";
+    if (changes_file && !IsFileMeant()) return true;
+    if (!name)
+        return current_media_ && ApplyContentApplicationCommandToMedia(this, context_, command, {current_media_});
     const auto found = commands_.find(*name);
     if (found == commands_.end()) return false;
     const std::function<void()> action = found->second;  // the canvas may be destroyed while it runs
@@ -225,7 +224,7 @@ void Canvas::OnCanvasTopic(const Topic<Bytes>& topic, std::function<void()> acti
 
 bool Canvas::Delete(std::vector<MediaResultPtr> files, const std::optional<std::string>& default_reason,
                     const std::optional<ServiceKey>& file_service_key) {
-    if (files.empty() && current_media_ && IsFileMeant()) files = {current_media_->GetMediaResult()};
+    if (files.empty() && current_media_) files = {current_media_->GetMediaResult()};
     if (files.empty()) return false;
     const auto token = tasks_.token();
     GUIContext& context = context_;

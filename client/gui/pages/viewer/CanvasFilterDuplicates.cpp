@@ -118,9 +118,7 @@ void CanvasFilterDuplicates::AddCommands() {
 }
 
 bool CanvasFilterDuplicates::ProcessKey(const wxKeyEvent& event) {
-    if (!IsCloseKey(event)) return ProcessDeleteKey(event, [this] { DeleteByHand(); });
-    CloseViewer();
-    return true;
+    return CanvasWithHovers::ProcessKey(event) || ProcessDeleteKey(event);
 }
 
 void CanvasFilterDuplicates::ProcessButtonOrWheel(wxMouseEvent& event) {

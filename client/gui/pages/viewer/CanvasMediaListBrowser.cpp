@@ -59,15 +59,13 @@ void CanvasMediaListBrowser::CleanBeforeDestroy() {
 }
 
 bool CanvasMediaListBrowser::ProcessKey(const wxKeyEvent& event) {
-    if (ProcessDeleteKey(event, [this] { Delete(); })) return true;
+    if (ProcessDeleteKey(event)) return true;
     const int key = event.GetKeyCode();
     if (!event.HasAnyModifiers() && (key == WXK_SPACE || key == WXK_NUMPAD_SPACE)) {
         PausePlaySlideshow();
         return true;
     }
-    if (!IsCloseKey(event)) return false;
-    CloseViewer();
-    return true;
+    return CanvasMediaListNavigable::ProcessKey(event);
 }
 
 void CanvasMediaListBrowser::ProcessButtonOrWheel(wxMouseEvent& event) {

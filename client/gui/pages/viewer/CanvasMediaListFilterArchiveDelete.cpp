@@ -61,12 +61,6 @@ CanvasMediaListFilterArchiveDelete::CanvasMediaListFilterArchiveDelete(wxWindow*
     }
 }
 
-bool CanvasMediaListFilterArchiveDelete::ProcessKey(const wxKeyEvent& event) {
-    if (!IsCloseKey(event)) return false;
-    CloseViewer();
-    return true;
-}
-
 void CanvasMediaListFilterArchiveDelete::ProcessButtonOrWheel(wxMouseEvent& event) {
     if (event.ShiftDown() && event.LeftDown()) return BeginDrag(event.GetPosition());
     ProcessMouseShortcut(event);

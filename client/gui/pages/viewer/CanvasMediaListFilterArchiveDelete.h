@@ -21,7 +21,6 @@ public:
     bool ReadyToClose() override;
 
 private:
-    bool ProcessKey(const wxKeyEvent& event) override;
     void ProcessButtonOrWheel(wxMouseEvent& event) override;
     MediaPtr GetMediaAfterLast() const override { return list_.GetLast(); }
 

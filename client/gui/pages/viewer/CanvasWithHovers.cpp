@@ -67,15 +67,18 @@ bool CanvasWithHovers::HasKeyboardFocus() {
     return TLPHasFocus(this) || (!FindFocus() && static_cast<wxTopLevelWindow*>(GetTLP(this))->IsActive());
 }
 
-bool CanvasWithHovers::IsCloseKey(const wxKeyEvent& event) {
+bool CanvasWithHovers::ProcessKey(const wxKeyEvent& event) {
     const int key = event.GetKeyCode();
-    return !event.HasAnyModifiers() && (key == WXK_RETURN || key == WXK_NUMPAD_ENTER || key == WXK_ESCAPE);
+    if (event.HasAnyModifiers() || (key != WXK_RETURN && key != WXK_NUMPAD_ENTER && key != WXK_ESCAPE)) return false;
+    CloseViewer();
+    return true;
 }
 
-bool CanvasWithHovers::ProcessDeleteKey(const wxKeyEvent& event, const std::function<void()>& delete_action) {
+bool CanvasWithHovers::ProcessDeleteKey(const wxKeyEvent& event) {
     const auto [modifier, key] = ConvertKeyEventToSimpleTuple(event);
     if (!IsDeleteKey(key) || (modifier != wxACCEL_NORMAL && modifier != wxACCEL_SHIFT)) return false;
-    modifier == wxACCEL_SHIFT ? Undelete() : delete_action();
+    if (modifier == wxACCEL_NORMAL) return ProcessApplicationCommand(ApplicationCommand("delete_file"));
+    Undelete();
     return true;
 }
 

@@ -21,8 +21,8 @@ protected:
     void FullscreenSwitch();
     bool HasKeyboardFocus();  // itself or one of its hover windows
 
-    static bool IsCloseKey(const wxKeyEvent& event);
-    bool ProcessDeleteKey(const wxKeyEvent& event, const std::function<void()>& delete_action);  // shift undeletes
+    bool ProcessKey(const wxKeyEvent& event) override;  // Enter and Escape close the viewer
+    bool ProcessDeleteKey(const wxKeyEvent& event);     // shift undeletes
 
     // Gets presses, double clicks and the wheel. Call BeginDrag to pan until the left button is released.
     virtual void ProcessButtonOrWheel(wxMouseEvent& event) = 0;
