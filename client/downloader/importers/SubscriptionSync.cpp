@@ -210,7 +210,8 @@ bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
 }
 
 // A search takes bandwidth even when there is none left, so it waits while the new files need it all. A query that
-// failed on more than one day is asked less often.
+// failed on more than one day is asked less often. A clock that was set back by some hours does not make it due: the
+// next failure might count as another day's.
 bool SubscriptionSync::CanCheck(const SubscriptionQuery& query) const {
     if (!query.CanSync()) return false;
     if (query.ToTuple().check_now) return true;
