@@ -30,7 +30,8 @@ public:
 
 private:
     void CheckAndImport();
-    bool HasLostDrive() const;  // since the run began
+    bool HasLostDrive(int patience) const;  // since the run began; it looks again for so many seconds
+    bool HasLostSource(const FileSeed& seed) const;
     void ShowLostDrive() const;
     void CheckTagServices() const;
     void FindInnerExports();
