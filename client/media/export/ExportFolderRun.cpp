@@ -289,8 +289,9 @@ void ExportFolderRun::ShowFailures() const {
 void ExportFolderRun::Copy(const Path& source, const MediaResult& media, const Path& destination) {
     if (settings_.delete_from_client_after_export) {
         Path copy = destination;
-        num_copied_ += CopyWithoutOverwriting(source, media, copy, paths_);
-        exported_.push_back({media.GetHash(), source, copy});
+        const bool is_new = CopyWithoutOverwriting(source, media, copy, paths_);
+        num_copied_ += is_new;
+        exported_.push_back({media.GetHash(), source, copy, is_new});
         return;
     }
     const bool synchronise = settings_.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE;

@@ -30,6 +30,7 @@ bool CopyWithoutOverwriting(const std::filesystem::path& source, const MediaResu
 struct ExportedFile {
     Hash hash;
     std::filesystem::path stored_file, copy;
+    bool is_new = true;  // else the copy was there before
 };
 
 // Waits until the copies are on the disk of the folder, for users who pull out a stick as soon as the files seem to be

@@ -151,9 +151,10 @@ ExportedFile ManualExport::ExportFile(const File& file, const Tools& tools, Foun
         others = FindOthers(destination, content, found.copies);
     }
     const auto must_write = [&](const Path& path) { return !Exists(path) || others.contains(path); };
+    const bool is_new = must_write(destination);
     if (symlinks) {
         if (!Exists(destination)) fs::create_symlink(content.stored_file, destination);
-    } else if (must_write(destination)) {
+    } else if (is_new) {
         CopyFile(content.stored_file, destination, OnDisk::SOON);
         MakeFileWritable(destination);
     }
@@ -161,7 +162,7 @@ ExportedFile ManualExport::ExportFile(const File& file, const Tools& tools, Foun
         WriteFile(GetTextPath(destination), *content.tags, OnDisk::LATER);
         MakeFileWritable(GetTextPath(destination));
     }
-    return {media.GetHash(), content.stored_file, destination};
+    return {media.GetHash(), content.stored_file, destination, is_new};
 }
 
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <linux/magic.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -36,11 +37,12 @@ namespace {
 // Stands in for a drive with Windows' rules that belongs to another user, as a Windows partition mostly does: these
 // replace the functions of the C library.
 std::atomic<bool> has_windows_rules = false;
-std::atomic<bool> is_ntfs = false;      // takes all names
-std::atomic<bool> has_streams = false;  // "a:b" is a part of the file "a", as on Windows' shares
-std::atomic<bool> has_drive = false;    // at "stick"
-std::function<void()> on_rename;        // as each copy of a file ends
-std::function<void()> on_sync;          // of a whole disk
+std::atomic<bool> is_ntfs = false;       // takes all names
+std::atomic<bool> has_streams = false;   // "a:b" is a part of the file "a", as on Windows' shares
+std::atomic<bool> has_drive = false;     // at "stick"
+std::function<void()> on_rename;         // as each copy of a file ends
+std::function<void()> on_sync;           // of a whole disk
+std::atomic<bool> loses_writes = false;  // on a disk whose driver is a program
 
 bool Refuses(const char* path) {
     if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
@@ -81,6 +83,7 @@ extern "C" int lstat(const char* path, struct stat* status) noexcept {
 extern "C" int statfs(const char* path, struct statfs* system) noexcept {
     const int result = static_cast<int>(syscall(SYS_statfs, path, system));
     if (is_ntfs) system->f_type = 0x7366746e;
+    if (loses_writes) system->f_type = FUSE_SUPER_MAGIC;
     return result;
 }
 
@@ -107,6 +110,10 @@ extern "C" int rename(const char* from, const char* to) noexcept {
 
 extern "C" int syncfs(int descriptor) noexcept {
     if (on_sync) on_sync();
+    if (loses_writes) {
+        errno = EIO;
+        return -1;
+    }
     return static_cast<int>(syscall(SYS_syncfs, descriptor));
 }
 
@@ -610,7 +617,12 @@ TEST_F(Export, WhatADiskFailedToWriteStaysInTheLibrary) {
     const std::vector files = {Add(1, {"out"}), Add(2, {"out"})};
     const ExportFolder::Settings settings{
         .delete_from_client_after_export = true, .file_search_context = SearchFor("out"), .phrase = "a"};
-    on_sync = [this] { std::ofstream(out_ / "a (1).jpg", std::ios::in) << "lost"; };
+    on_sync = [this] {
+        std::error_code missing;
+        const auto time = fs::last_write_time(out_ / "a (1).jpg", missing);
+        std::ofstream(out_ / "a (1).jpg", std::ios::in) << "lost";
+        fs::last_write_time(out_ / "a (1).jpg", time, missing);
+    };
     const ScopeExit end([] { on_sync = nullptr; });
     Store(settings);
     EXPECT_TRUE(RunDaemon().paused);
@@ -623,6 +635,32 @@ TEST_F(Export, WhatADiskFailedToWriteStaysInTheLibrary) {
     EXPECT_FALSE(RunDaemon().paused);
     EXPECT_FALSE(IsInMyFiles(files[1]));
     EXPECT_EQ(files[1]->GetHash(), GetHashFromPath(out_ / "a (1).jpg"));
+}
+
+// Such a driver gives back what is in memory, whatever the disk holds.
+TEST_F(Export, WhatALostWriteMayHaveDamagedIsExportedAnew) {
+    const auto media = Add(1, {"out"});
+    db_->CommitChanges();
+    loses_writes = true;
+    const ScopeExit end([] { loses_writes = false; });
+    Store({.delete_from_client_after_export = true, .file_search_context = SearchFor("out")});
+    EXPECT_TRUE(RunDaemon().paused);
+    EXPECT_THAT(List(), IsEmpty());
+    EXPECT_TRUE(IsInMyFiles(media));
+}
+
+TEST_F(Export, ADeletingFolderKeepsTheOnlyGoodCopyAndWhatWasEditedMeanwhile) {
+    const std::vector files = {Add(1, {"out"}), Add(2, {"out"})};
+    const fs::path damaged = files_->GetFilePath(files[0]->GetHash());
+    CopyFile(damaged, out_ / "a.jpg");  // by an earlier export
+    std::ofstream(damaged, std::ios::in) << "damaged";
+    on_sync = [this] { std::ofstream(out_ / "a (1).jpg", std::ios::in | std::ios::ate) << "edited"; };
+    const ScopeExit end([] { on_sync = nullptr; });
+    Store({.delete_from_client_after_export = true, .file_search_context = SearchFor("out"), .phrase = "a"});
+    RunDaemon();
+    EXPECT_EQ(files[0]->GetHash(), GetHashFromPath(out_ / "a.jpg"));
+    EXPECT_THAT(Read("a (1).jpg"), testing::EndsWith("edited"));
+    EXPECT_TRUE(IsInMyFiles(files[1]));
 }
 
 TEST_F(Export, ASynchronisedFolderLosesOnlyItsOwnStrays) {
