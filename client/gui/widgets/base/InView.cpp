@@ -154,12 +154,12 @@ gboolean HandOver(GtkWidget* widget, GdkFrameClock* clock, gpointer) {
         next_window_since = g_get_monotonic_time();
         // Asks the window manager first: some lose keys when a program moves the focus itself.
         if (lacks_focus) gdk_window_focus(shown, GetServerTime());
+        gdk_window_set_modal_hint(shown, gtk_window_get_modal(window));  // GNOME may move it now, so at once
     } else if (lacks_focus) {
         SetFocus(shown);
     }
     const gint64 age = (g_get_monotonic_time() - next_window_since) / 1000;
     if (is_next && age < (lacks_focus ? TIME_TO_NOTICE : REACTION_TIME)) return G_SOURCE_CONTINUE;
-    gdk_window_set_modal_hint(shown, gtk_window_get_modal(window));
     if (is_next) g_clear_weak_pointer(&next_window);
     return G_SOURCE_REMOVE;
 }
