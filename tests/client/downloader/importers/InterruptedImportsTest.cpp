@@ -51,8 +51,19 @@ protected:
 
     fs::path GetSource(int number) const { return source_ / fmt::format("{}.png", number); }
 
+    // As at the end of the client: workers may still use the database.
+    void End() {
+        if (db_) db_->Shutdown();
+        workers_.Shutdown();
+        workers_.Join();
+        Close();
+        std::destroy_at(&workers_);
+        std::construct_at(&workers_);
+    }
+
     // As a start of the client.
     void Reopen() {
+        End();
         Open();
         OpenStore();
     }
@@ -166,7 +177,7 @@ TEST_F(InterruptedImports, AFullDatabaseDiskLosesNothing) {
         const std::string size = fmt::format("size={}", space.capacity - space.free + free_kilobytes * 1024);
         ASSERT_EQ(0, mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size.c_str()));
         WithImporters(check_folders);
-        Close();
+        End();
         ASSERT_EQ(0, mount("tmpfs", disk, "tmpfs", MS_REMOUNT, "size=1g"));
         Reopen();
         CheckAndCountGoneSources();
