@@ -29,7 +29,6 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/KeepFocus.h"
-#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
@@ -376,10 +375,9 @@ void FrameGUI::AddModalMessage(const JobKeyPtr& job_key) {
         tasks_.CallLater(2, "show a modal message", [this, job_key] { AddModalMessage(job_key); });
         return;
     }
-    auto unasked = std::make_unique<UnaskedWindows>();  // maintenance would stop if its window brought the user back
+    // It opens by itself. As activity of the user, it would end the maintenance that it tells of.
     DialogNullipotent dialog(this, job_key->GetIfHasVariable(popup_title).value_or("important job"), "regular_dialog",
-                             std::nullopt, !job_key->IsCancellable());
-    unasked.reset();
+                             std::nullopt, !job_key->IsCancellable(), true);
     dialog.SetPanel(new PopupMessageDialogPanel(&dialog, context_, job_key));
     dialog.ShowModal();
 }

@@ -27,10 +27,10 @@ long GetDefaultStyle(wxWindow* parent) {
 
 }  // namespace
 
-NewDialog::NewDialog(wxWindow* parent, std::string_view title, std::optional<long> style_override)
+NewDialog::NewDialog(wxWindow* parent, std::string_view title, std::optional<long> style_override, bool opens_by_itself)
     : wxDialog(parent, wxID_ANY, ToWx(title), wxDefaultPosition, wxDefaultSize,
                style_override.value_or(GetDefaultStyle(parent))) {
-    SetUpTopLevelWindow(this);
+    SetUpTopLevelWindow(this, opens_by_itself);
     SetEscapeId(wxID_NONE);
     Bind(wxEVT_CHAR_HOOK, &NewDialog::EventCharHook, this);
     Bind(wxEVT_CLOSE_WINDOW, &NewDialog::EventClose, this);
@@ -118,8 +118,8 @@ void NewDialog::EventParentDestroyed(wxWindowDestroyEvent& event) {
 }
 
 DialogThatResizes::DialogThatResizes(wxWindow* parent, std::string_view title, FrameName frame_key,
-                                     std::optional<long> style_override)
-    : NewDialog(parent, title, style_override), frame_key_(frame_key) {}
+                                     std::optional<long> style_override, bool opens_by_itself)
+    : NewDialog(parent, title, style_override, opens_by_itself), frame_key_(frame_key) {}
 
 void DialogThatResizes::SaveOKPosition() {
     SaveTLWSizeAndPosition(this, frame_key_);
@@ -127,8 +127,8 @@ void DialogThatResizes::SaveOKPosition() {
 
 DialogThatTakesScrollablePanel::DialogThatTakesScrollablePanel(wxWindow* parent, std::string_view title,
                                                                FrameName frame_key, std::optional<long> style_override,
-                                                               bool hide_buttons)
-    : DialogThatResizes(parent, title, frame_key, style_override), hide_buttons_(hide_buttons) {}
+                                                               bool hide_buttons, bool opens_by_itself)
+    : DialogThatResizes(parent, title, frame_key, style_override, opens_by_itself), hide_buttons_(hide_buttons) {}
 
 void DialogThatTakesScrollablePanel::SetPanel(ResizingScrolledPanel* panel) {
     panel_ = panel;

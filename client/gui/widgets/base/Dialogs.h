@@ -25,7 +25,8 @@ namespace tarvel::client {
 // EVT_OK all end it through TryEndModal, so that no ending passes a veto or CleanBeforeDestroy.
 class NewDialog : public wxDialog {
 public:
-    NewDialog(wxWindow* parent, std::string_view title, std::optional<long> style_override = std::nullopt);
+    NewDialog(wxWindow* parent, std::string_view title, std::optional<long> style_override = std::nullopt,
+              bool opens_by_itself = false);
 
     int ShowModal() override;
     void TryEndModal(int value);  // does nothing outside the modal loop
@@ -54,7 +55,7 @@ private:
 class DialogThatResizes : public NewDialog {
 public:
     DialogThatResizes(wxWindow* parent, std::string_view title, FrameName frame_key,
-                      std::optional<long> style_override = std::nullopt);
+                      std::optional<long> style_override = std::nullopt, bool opens_by_itself = false);
 
 protected:
     void SaveOKPosition() override;
@@ -66,7 +67,8 @@ protected:
 class DialogThatTakesScrollablePanel : public DialogThatResizes {
 public:
     DialogThatTakesScrollablePanel(wxWindow* parent, std::string_view title, FrameName frame_key = "regular_dialog",
-                                   std::optional<long> style_override = std::nullopt, bool hide_buttons = false);
+                                   std::optional<long> style_override = std::nullopt, bool hide_buttons = false,
+                                   bool opens_by_itself = false);
 
     void SetPanel(ResizingScrolledPanel* panel);  // a child of this dialog; call once, before ShowModal
     ResizingScrolledPanel* GetPanel() const { return panel_; }

@@ -113,9 +113,10 @@ public:
     MainWindow* main_window() const { return main_window_; }
     void SetMainWindow(MainWindow* main_window) { main_window_ = main_window; }
 
-    // Writes a change that the user made, so that the undo menu can take it back. Returns at once.
+    // GUI thread only. Writes a change that the user made, so that the undo menu can take it back. Returns at once.
     void WriteContentUpdates(const ServiceKeysToContentUpdates& updates) const;
-    // Those that a busy database has yet to make, so that the shared records don't show them. The latest comes last.
+    // GUI thread only. Those that a busy database has yet to make, so that the shared records don't show them. The
+    // latest comes last.
     std::vector<std::shared_ptr<const ServiceKeysToContentUpdates>> GetUnwrittenContentUpdates() const;
 
     // Each queues a write and returns at once. SaveOptions stores the legacy options; the database then publishes

@@ -10,8 +10,6 @@ namespace tarvel::client {
 
 namespace {
 
-int num_unasked_windows = 0;  // how many UnaskedWindows live
-
 // A focused button that is disabled, such as one that has started some work, loses the focus to no other control. The
 // toolkit then sends no key events, but Escape must still close the window.
 gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLevelWindow* window) {
@@ -26,19 +24,11 @@ gboolean PassEscapeWithoutFocus(GtkWidget* widget, const GdkEvent* key, wxTopLev
 
 }  // namespace
 
-void SetUpTopLevelWindow(wxTopLevelWindow* window) {
+void SetUpTopLevelWindow(wxTopLevelWindow* window, bool opens_by_itself) {
     g_signal_connect(window->GetHandle(), "event", G_CALLBACK(PassEscapeWithoutFocus), window);
     KeepFocus(window);
     window->SetIcon(GetFrameIcon());
-    if (num_unasked_windows == 0 && GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
-}
-
-UnaskedWindows::UnaskedWindows() {
-    ++num_unasked_windows;
-}
-
-UnaskedWindows::~UnaskedWindows() {
-    --num_unasked_windows;
+    if (!opens_by_itself && GUIContext::Exists()) GUIContext::Current().ResetIdleTimer();
 }
 
 void KeepShownStateRight(wxTopLevelWindow* window) {

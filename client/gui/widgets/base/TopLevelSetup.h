@@ -6,16 +6,8 @@ namespace tarvel::client {
 
 // What our dialogs and frames share.
 
-void SetUpTopLevelWindow(wxTopLevelWindow* window);  // sets the icon, and counts as activity of the user
-
-// Windows that are made while one of these lives open by themselves, and say nothing about the user.
-class UnaskedWindows {
-public:
-    UnaskedWindows();
-    ~UnaskedWindows();
-    UnaskedWindows(const UnaskedWindows&) = delete;
-    UnaskedWindows& operator=(const UnaskedWindows&) = delete;
-};
+// Sets the icon. That a window opens counts as activity of the user, unless it does so by itself.
+void SetUpTopLevelWindow(wxTopLevelWindow* window, bool opens_by_itself = false);
 
 // The toolkit hears from the display that a window has appeared, and then takes it for shown even if it has been hidden
 // since. Whoever asks IsShown() first would never show it again. After this call, IsShown() stays right. For windows
