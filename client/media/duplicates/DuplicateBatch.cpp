@@ -63,12 +63,12 @@ ServiceKeysToContentUpdates DuplicateBatch::GetUpdates(const Record& record) {
     return all;
 }
 
-MediaResultPtr DuplicateBatch::GetMergedCopy(const MediaResult& file, const KnownServices& services) const {
+MediaResultPtr DuplicateBatch::GetMergedCopy(const MediaResult& file) const {
     MediaResultPtr copy = file.Duplicate();
     for (const Record& record : records_) {
         const auto& decision = record.decision;
         if (decision && (decision->hash_a == file.GetHash() || decision->hash_b == file.GetHash())) {
-            ApplyUnwrittenUpdates({copy}, GetUpdates(record), services);
+            ApplyUnwrittenUpdates({copy}, GetUpdates(record));
         }
     }
     return copy;
@@ -80,7 +80,7 @@ void DuplicateBatch::Decide(DuplicateType type, const Hash& first, const Duplica
     if (a->GetHash() != first) std::swap(a, b);
     const DuplicateDeletion deletion{delete_first, delete_second, GetDeletionReason(type, delete_first, delete_second)};
     auto updates = std::make_shared<const ServiceKeysToContentUpdates>(
-        MergeDuplicates(options, *GetMergedCopy(*a, services), *GetMergedCopy(*b, services), deletion, services));
+        MergeDuplicates(options, *GetMergedCopy(*a), *GetMergedCopy(*b), deletion, services));
 
     Record record{*current_, DuplicatePairDecision{type, a->GetHash(), b->GetHash(), std::move(updates)}};
     if (delete_first) record.deleted.push_back(a->GetHash());

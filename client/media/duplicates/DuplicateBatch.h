@@ -61,7 +61,7 @@ private:
     bool IsGood(const FilePair& pair, const CanShow& can_show) const;
     // Leaves out the ratings of files that the user has rated since the decision.
     static ServiceKeysToContentUpdates GetUpdates(const Record& record);
-    MediaResultPtr GetMergedCopy(const MediaResult& file, const KnownServices& services) const;
+    MediaResultPtr GetMergedCopy(const MediaResult& file) const;
 
     std::vector<FilePair> unprocessed_;
     std::optional<FilePair> current_;

@@ -126,18 +126,4 @@ ServiceKeysToContentUpdates MergeDuplicates(const DuplicateActionOptions& option
     return merge.TakeUpdates();
 }
 
-void ApplyUnwrittenUpdates(const std::vector<MediaResultPtr>& files, const ServiceKeysToContentUpdates& updates,
-                           const KnownServices& services) {
-    for (const auto& [service_key, of_service] : updates) {
-        const auto service = services.FindKnownService(service_key);
-        if (!service) continue;
-        for (const ContentUpdate& update : of_service) {
-            const Hashes hashes = update.GetHashes();
-            for (const MediaResultPtr& file : files) {
-                if (hashes.contains(file->GetHash())) file->ProcessContentUpdate(service_key, service->type, update);
-            }
-        }
-    }
-}
-
 }  // namespace tarvel::client

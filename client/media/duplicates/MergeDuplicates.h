@@ -23,9 +23,4 @@ ServiceKeysToContentUpdates MergeDuplicates(const DuplicateActionOptions& option
                                             const MediaResult& second, const DuplicateDeletion& deletion,
                                             const KnownServices& services);
 
-// Applies to each file the updates that name it. The files are Duplicate()s of the shared records, so that a later
-// change builds on earlier ones that are not written yet.
-void ApplyUnwrittenUpdates(const std::vector<MediaResultPtr>& files, const ServiceKeysToContentUpdates& updates,
-                           const KnownServices& services);
-
 }  // namespace tarvel::client

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "client/media/results/FileInfoManager.h"
 #include "client/media/results/FileViewingStats.h"
@@ -43,10 +44,10 @@ public:
     bool IsStaticImage() const;
     bool GetInbox() const { return GetLocationsManager()->inbox; }
 
-    // The service's type says which part an update changes; the types without one are ignored.
-    void ProcessContentUpdate(const ServiceKey& service_key, ServiceType service_type, const ContentUpdate& update);
-    void DeletePending(const ServiceKey& service_key, ServiceType service_type);
-    void ResetService(const ServiceKey& service_key, ServiceType service_type);
+    // An update's own kind tells which part it changes, as the list of services may be behind it.
+    void ProcessContentUpdate(const ServiceKey& service_key, const ContentUpdate& update);
+    void DeletePending(const ServiceKey& service_key);
+    void ResetService(const ServiceKey& service_key);
     void SetTagsManager(TagsManager::Ptr tags) { tags_.Store(std::move(tags)); }
 
     // A record of its own, for a dialog that edits it before anything is saved.
@@ -61,5 +62,9 @@ private:
 };
 
 using MediaResultPtr = std::shared_ptr<MediaResult>;
+
+// Applies to each file the updates that name it. The files are Duplicate()s of the shared records, so that a later
+// change builds on earlier ones that are not written yet.
+void ApplyUnwrittenUpdates(const std::vector<MediaResultPtr>& files, const ServiceKeysToContentUpdates& updates);
 
 }  // namespace tarvel::client

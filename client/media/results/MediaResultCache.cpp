@@ -14,22 +14,6 @@ namespace {
 
 constexpr size_t REFRESH_CHUNK = 256;
 
-// An update's own kind tells which part of a record it changes. The list of services may be behind it.
-ServiceType GetServiceType(const ContentUpdate& update) {
-    switch (update.GetDataType()) {
-        case CONTENT_TYPE_MAPPINGS:
-            return LOCAL_TAG;
-        case CONTENT_TYPE_FILES:
-        case CONTENT_TYPE_URLS:
-        case CONTENT_TYPE_FILE_VIEWING_STATS:
-            return COMBINED_LOCAL_FILE;
-        case CONTENT_TYPE_RATINGS:
-            return LOCAL_RATING_LIKE;
-        default:
-            return NULL_SERVICE;
-    }
-}
-
 // The database makes the changes to a service's mappings in a fixed order, whatever their order in the list. Records
 // must do the same, or they show a tag that is not stored.
 std::vector<const ContentUpdate*> GetInOrderOfDatabase(const std::vector<ContentUpdate>& updates) {
@@ -138,7 +122,7 @@ void MediaResultCache::ProcessContentUpdates(const ContentUpdatesPtr& updates) {
                 MediaResultPtr media_result = found == media_results_.end() ? nullptr : found->second.lock();
                 // The id of a job that failed may have gone to another file.
                 if (!media_result || media_result->GetHash() != hash) continue;
-                media_result->ProcessContentUpdate(service_key, GetServiceType(*update), *update);
+                media_result->ProcessContentUpdate(service_key, *update);
             }
         }
     }
@@ -150,14 +134,8 @@ void MediaResultCache::ProcessServiceUpdates(const ServiceUpdatesPtr& updates) {
         for (const ServiceUpdate& update : service_updates) {
             if (update.action != SERVICE_UPDATE_DELETE_PENDING && update.action != SERVICE_UPDATE_RESET) continue;
             for (const MediaResultPtr& media_result : GetAll()) {
-                // A service has either tags or files.
-                for (ServiceType service_type : {LOCAL_TAG, COMBINED_LOCAL_FILE}) {
-                    if (update.action == SERVICE_UPDATE_RESET) {
-                        media_result->ResetService(service_key, service_type);
-                    } else {
-                        media_result->DeletePending(service_key, service_type);
-                    }
-                }
+                update.action == SERVICE_UPDATE_RESET ? media_result->ResetService(service_key)
+                                                      : media_result->DeletePending(service_key);
             }
         }
     }

@@ -30,7 +30,7 @@ protected:
         return {CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, {file->GetHash()}}};
     }
     static void Rate(const MediaResultPtr& file, double rating) {
-        file->ProcessContentUpdate(STARS, LOCAL_RATING_NUMERICAL, GiveStars(rating, file));
+        file->ProcessContentUpdate(STARS, GiveStars(rating, file));
     }
     bool Advance() { return batch_.Advance(can_show_); }
     bool GoBack() { return batch_.GoBack(can_show_); }

@@ -51,10 +51,10 @@ protected:
         file.SetTagsManager(std::make_shared<TagsManager>(std::move(tags), &siblings));
     }
     void Tag(ContentUpdateAction action, const char* tag) {
-        file.ProcessContentUpdate(TAGS, LOCAL_TAG, {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, {HASH}}});
+        file.ProcessContentUpdate(TAGS, {CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, {HASH}}});
     }
     void Files(const ServiceKey& service_key, ContentUpdateAction action) {
-        file.ProcessContentUpdate(service_key, LOCAL_FILE_DOMAIN, {CONTENT_TYPE_FILES, action, Hashes{HASH}});
+        file.ProcessContentUpdate(service_key, {CONTENT_TYPE_FILES, action, Hashes{HASH}});
     }
 
     test::TestClock clock{1000};
@@ -88,9 +88,9 @@ TEST_F(MediaResultTest, TagUpdates) {
     EXPECT_THAT(before->GetCurrent(TAGS), ElementsAre("a"));  // a reader keeps what it took
 
     Tag(CONTENT_UPDATE_PEND, "b");
-    file.DeletePending(TAGS, LOCAL_TAG);
+    file.DeletePending(TAGS);
     EXPECT_THAT(file.GetTagsManager()->GetPending(), IsEmpty());
-    file.ResetService(TAGS, LOCAL_TAG);
+    file.ResetService(TAGS);
     EXPECT_THAT(file.GetTagsManager()->GetServiceKeysToStatusesToTags(), IsEmpty());
 }
 
@@ -156,12 +156,11 @@ TEST_F(MediaResultTest, FileMovesBetweenLocalServices) {
 TEST_F(MediaResultTest, RepositoriesRatingsURLsAndViews) {
     Files(REPOSITORY, CONTENT_UPDATE_PEND);
     EXPECT_THAT(file.GetLocationsManager()->GetPendingRemote(), ElementsAre(REPOSITORY));
-    file.DeletePending(REPOSITORY, FILE_REPOSITORY);
+    file.DeletePending(REPOSITORY);
     EXPECT_THAT(file.GetLocationsManager()->pending, IsEmpty());
 
     auto rate = [this](std::optional<double> rating) {
-        file.ProcessContentUpdate(STARS, LOCAL_RATING_NUMERICAL,
-                                  {CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, {HASH}}});
+        file.ProcessContentUpdate(STARS, {CONTENT_TYPE_RATINGS, CONTENT_UPDATE_ADD, RatingRow{rating, {HASH}}});
     };
     rate(std::nullopt);
     EXPECT_THAT(file.GetRatingsManager()->ratings, IsEmpty());
@@ -171,16 +170,15 @@ TEST_F(MediaResultTest, RepositoriesRatingsURLsAndViews) {
     EXPECT_THAT(file.GetRatingsManager()->ratings, IsEmpty());
 
     auto duplicate = file.Duplicate();
-    file.ProcessContentUpdate(COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE,
+    file.ProcessContentUpdate(COMBINED_LOCAL_FILE_SERVICE_KEY,
                               {CONTENT_TYPE_URLS, CONTENT_UPDATE_ADD, URLsRow{{"https://a", "https://b"}, {HASH}}});
-    file.ProcessContentUpdate(COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE,
+    file.ProcessContentUpdate(COMBINED_LOCAL_FILE_SERVICE_KEY,
                               {CONTENT_TYPE_URLS, CONTENT_UPDATE_DELETE, URLsRow{{"https://a"}, {HASH}}});
     EXPECT_THAT(file.GetLocationsManager()->urls, ElementsAre("https://b"));
     EXPECT_THAT(duplicate->GetLocationsManager()->urls, IsEmpty());
 
-    file.ProcessContentUpdate(
-        COMBINED_LOCAL_FILE_SERVICE_KEY, COMBINED_LOCAL_FILE,
-        {CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADD, ViewingStatsRow{HASH, 1, 5, 1000, 65}});
+    file.ProcessContentUpdate(COMBINED_LOCAL_FILE_SERVICE_KEY, {CONTENT_TYPE_FILE_VIEWING_STATS, CONTENT_UPDATE_ADD,
+                                                                ViewingStatsRow{HASH, 1, 5, 1000, 65}});
     EXPECT_EQ(file.GetFileViewingStats()->GetPrettyCombinedLine(), "viewed 1,001 times, totalling 1 minute 10 seconds");
 }
 

@@ -269,7 +269,7 @@ bool MappingsEditor::Apply(const std::vector<ContentUpdate>& updates) {
         if (!row) continue;
         for (const Hash& hash : row->hashes) {
             for (const MediaResultPtr& record : std::ranges::equal_range(records_, hash, {}, &MediaResult::GetHash)) {
-                record->ProcessContentUpdate(service_.key, service_.type, update);
+                record->ProcessContentUpdate(service_.key, update);
                 touched = true;
             }
         }

@@ -195,7 +195,7 @@ bool WriteDuplicates(GUIContext& context, DuplicateType duplicate_type, const st
         if (merge_options) {
             decision.updates = std::make_shared<const ServiceKeysToContentUpdates>(
                 MergeDuplicates(*merge_options, *merged[i], *merged[j], deletion, context.services()));
-            ApplyUnwrittenUpdates({merged[i], merged[j]}, *decision.updates, context.services());
+            ApplyUnwrittenUpdates({merged[i], merged[j]}, *decision.updates);
         }
         decisions.push_back(std::move(decision));
     };

@@ -13,7 +13,6 @@
 #include "client/core/tags/TagChanges.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
-#include "client/media/duplicates/MergeDuplicates.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {
@@ -107,7 +106,7 @@ Files GetFilesWithUnwrittenChanges(const GUIContext& context, Files files) {
         file = file->Duplicate();
         results.push_back(file->GetMediaResult());
     }
-    for (const auto& updates : unwritten) ApplyUnwrittenUpdates(results, *updates, context.services());
+    for (const auto& updates : unwritten) ApplyUnwrittenUpdates(results, *updates);
     return files;
 }
 
