@@ -75,7 +75,6 @@ public:
     const FileSeedCachePtr& GetFileSeedCache() const { return file_seed_cache_; }
     const GallerySeedLogPtr& GetGallerySeedLog() const { return gallery_seed_log_; }
     void SetQueryAndSeeds(std::string query_text, FileSeedCachePtr file_seed_cache, GallerySeedLogPtr gallery_seed_log);
-    bool CanWorkOnFiles() const { return file_seed_cache_->WorkToDo(); }
     URLCounts GetNumURLsAndFailed() const;
     int64_t GetLatestAddedTime() const { return file_seed_cache_->GetLatestAddedTime(); }
     bool CanRetryFailed() const { return file_seed_cache_->GetFileSeedCount(STATUS_ERROR) > 0; }
