@@ -507,7 +507,8 @@ void ListCtrlBase::ShowMenu() {
     } catch (const DataMissing&) {
         return;
     }
-    ShowPopupMenu(GetTargetWindow(), menu.release());  // which has the tooltips, and they would cover the menu
+    SetToolTipText(this, "");  // it would cover the menu; the mouse brings it back when it moves on
+    ShowPopupMenu(this, menu.release());
 }
 
 }  // namespace tarvel::client
