@@ -203,7 +203,7 @@ void GalleryImport::WorkOnGallery(GallerySeed& seed) {
     try {
         const GallerySeed::Result result = seed.WorkOnURL(
             *GetGallerySeedLog(), {"download page", add, MakeGalleryHooks(seed.GetURL()), GetFileImportOptions()});
-        if (result.is_busy) return;
+        if (result.refusal == Refusal::HOST) return;
         if (result.num_urls_added > 0) files_job_.WakeRepeatingJob();
         Lock lock(lock_);
         num_new_urls_found_ += result.num_urls_added;

@@ -208,10 +208,9 @@ Refusal FileSeed::WorkOnURL(FileSeedCache& cache, const SeedHooks& hooks,
     } catch (...) {
         ResetIfShutdown(cache);
         failure.emplace(GetData());
-        failure->LogInAgain(GetData());
         SetStatus(failure->status, failure->note);
     }
-    if (failure && failure->is_busy) {
+    if (failure && failure->status == STATUS_UNKNOWN) {
         cache.PutOffFileSeed(*this, failure->note);
     } else {
         Announce(cache);

@@ -267,17 +267,14 @@ GallerySeed::Result GallerySeed::WorkOnURL(GallerySeedLog& log, const Work& work
     } catch (...) {
         RethrowIfShutdown();
         URLFailure failure(GetURL());
-        failure.LogInAgain(GetURL());
-        if (failure.is_busy) {
+        if (failure.status == STATUS_UNKNOWN) {
             log.PutOffGallerySeed(*this, failure.note);
         } else {
             finish(failure.status, failure.note);
         }
         failure.ShowAndWait(work.hooks.status_hook);
-        if (failure.network_error) throw;
-        result.result_404 = failure.not_found;
+        if (failure.status == STATUS_ERROR && failure.refusal == Refusal::REFUSED) throw;
         result.cancelled = failure.cancelled;
-        result.is_busy = failure.is_busy;
         result.refusal = failure.refusal;
     }
     return result;

@@ -50,13 +50,11 @@ public:
         int64_t num_urls_added = 0;
         int64_t num_urls_already_in_file_seed_cache = 0;
         int64_t num_urls_total = 0;
-        bool result_404 = false;  // or 403
-        bool is_over = false;     // a later page, of which the site's definition says that it lists nothing
+        bool is_over = false;  // a later page, of which the site's definition says that it lists nothing
         bool added_new_gallery_pages = false;
         std::string stop_reason;
-        bool cancelled = false;  // the user cancelled the download
-        bool is_busy = false;    // the seed stays queued
-        Refusal refusal = Refusal::NONE;
+        bool cancelled = false;           // the user cancelled the download
+        Refusal refusal = Refusal::NONE;  // GONE: status 404. REFUSED: 403. HOST: the seed stays queued
     };
 
     GallerySeed();  // for loading

@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -83,22 +84,17 @@ enum class Refusal {
 
 // What a failed download means for its seed.
 struct URLFailure {
-    // Describes the error that is being handled.
+    // Describes the error that is being handled. If the site may have ended the client's login, makes the client log
+    // in again and the seed stay queued.
     explicit URLFailure(const std::string& url);
-
-    // If the site may have ended the client's login, makes the client log in again and the seed stay queued.
-    void LogInAgain(const std::string& url);
 
     // Shows what happened for a moment, which also keeps a failing queue from racing.
     void ShowAndWait(const StatusHook& status_hook) const;
 
-    ImportStatus status = STATUS_VETOED;
+    ImportStatus status = STATUS_VETOED;  // unknown: the seed stays queued, and the others go first
     std::string note;
+    std::optional<std::string> text_to_show;
     bool cancelled = false;
-    bool not_found = false;  // status 403, 404 or 410
-    bool network_error = false;
-    bool is_busy = false;  // the seed stays queued, and the others go first
-    bool may_be_logged_out = false;
     Refusal refusal = Refusal::NONE;
 };
 
