@@ -36,7 +36,7 @@ void ChangedSources::Look(const FileSeedPtr& seed) {
     const FileSeed::Summary summary = seed->GetSummary();
     if (summary.status == STATUS_UNKNOWN) return;
     const std::optional<FileStamp> stamp = StampSourceFile(summary.file_seed_data);
-    const bool was_missing = summary.status == STATUS_VETOED && summary.note == FileSeed::MISSING_SOURCE;
+    const bool was_missing = summary.status == STATUS_VETOED && summary.note == MISSING_SOURCE;
     const bool may_work_now = was_missing || seed->HadFault();
     if (!stamp || (!may_work_now && summary.source_time == ToSeconds(stamp->modified))) return;
 

@@ -171,7 +171,7 @@ FileSeedPtr FileImporter::GetNextFile() {
 bool FileImporter::PutOffWithoutRoom(const FileSeed& seed) {
     no_room_.reset();
     if (LibraryHasRoomFor(seed)) return false;
-    no_room_ = GetImportFault(seed);
+    no_room_ = ReadErrorNote(seed.GetNote());
     no_room_->erase(0, no_room_->rfind('\n') + 1);  // the line before names temporary files
     GetFileSeedCache()->PutOffFileSeed(seed, seed.GetNote());
     return true;

@@ -382,13 +382,13 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
         ++num_imported_;
         if (seed->ShouldPresent(*settings_.file_import_options)) files.Add(*seed->GetHash());
     } else if (seed->GetStatus() == STATUS_ERROR && !StampSourceFile(seed->GetData())) {
-        seed->SetStatus(STATUS_VETOED, FileSeed::MISSING_SOURCE);  // so the next check that finds it imports it
+        seed->SetStatus(STATUS_VETOED, MISSING_SOURCE);  // so the next check that finds it imports it
         cache_.NotifyFileSeedsUpdated({seed});
     } else if (seed->GetStatus() == STATUS_ERROR) {
         Print(fmt::format("A file failed to import from import folder {}:{}", folder_.GetName(), seed->GetData()));
         if (!seed->HadFault()) ++num_refused_;
         if (seed->HadFault() && fault_.empty()) {
-            fault_ = GetImportFault(*seed);
+            fault_ = ReadErrorNote(seed->GetNote());
             // The paths before and after the cause differ from file to file.
             fault_.resize(std::min(fault_.size(), fault_.find(" [/")));
             fault_.erase(0, fault_.rfind(": ") + 1);

@@ -250,15 +250,8 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     return StampSourceFile(path) == present;  // it may have taken a while to read the copy
 }
 
-std::string GetImportFault(const FileSeed& seed) {
-    // The note consists of a title, the error text, and the place in the code that threw it.
-    std::string error = seed.GetNote();
-    error.erase(0, error.find('\n') + 1);
-    return error.substr(0, error.find("\n  thrown at "));
-}
-
 void ShowImportFault(std::string_view importer, const FileSeed& seed) {
-    ShowText(fmt::format("{} could not import {}:\n\n{}", importer, seed.GetData(), GetImportFault(seed)));
+    ShowText(fmt::format("{} could not import {}:\n\n{}", importer, seed.GetData(), ReadErrorNote(seed.GetNote())));
 }
 
 std::optional<fs::path> FindNeighbouringTextFile(const fs::path& path) {

@@ -54,9 +54,7 @@ void MakeImportsDurable();
 // a minute. Call it last before the file is deleted or moved.
 bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>& stamp);
 
-// The text of the error that says nothing about the seed's file, and a message with it. A full disk fails every file,
-// so show only the first of them.
-std::string GetImportFault(const FileSeed& seed);
+// Shows the error that says nothing about the seed's file. A full disk fails every file, so show only the first.
 void ShowImportFault(std::string_view importer, const FileSeed& seed);
 
 // The text file with tags that may lie beside a source file.

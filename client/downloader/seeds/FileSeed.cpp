@@ -103,7 +103,7 @@ std::optional<Bytes> FileSeed::FindHash(std::string_view kind) const {
 
 bool FileSeed::HadFault() const {
     Lock lock(lock_);
-    return state_.status == STATUS_ERROR && IsErrorNote(state_.note);
+    return state_.status == STATUS_ERROR && !ReadErrorNote(state_.note).empty();
 }
 
 bool FileSeed::IsSuccessful() const {

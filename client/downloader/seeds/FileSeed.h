@@ -48,8 +48,6 @@ public:
         std::string note = {};
     };
 
-    static constexpr const char* MISSING_SOURCE = "Source file does not exist!";  // the note of such a path
-
     struct Prediction {
         bool should_download_metadata = false;
         bool should_download_file = false;

@@ -113,8 +113,11 @@ std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error
                        description.trace);
 }
 
-bool IsErrorNote(std::string_view note) {
-    return note.substr(0, note.find('\n')).ends_with(MORE_IN_NOTE);
+std::string ReadErrorNote(std::string_view note) {
+    const size_t end = note.find('\n');
+    if (end == note.npos || !note.substr(0, end).ends_with(MORE_IN_NOTE)) return {};
+    note.remove_prefix(end + 1);
+    return std::string(note.substr(0, note.find("\n  thrown at ")));
 }
 
 std::string GetShortNote(const std::string& note) {

@@ -23,8 +23,10 @@ using NetworkJobFactory = std::function<NetworkJobPtr(const std::string& url, Ne
 // The note of a page that is none of those that its parser knows, or lists nothing.
 inline constexpr const char* NOTHING_FOUND = "The parser found nothing in the document!";
 
-// What the note of a page says that listed more files than its search may still add.
-inline constexpr const char* HIT_FILE_LIMIT = "hit file limit";
+// By these notes, by "403" and by what MakeErrorNote writes, importers know later whether to try again: queues store
+// nothing else about it. Older clients write and read them, too, so their texts may not change.
+inline constexpr const char* HIT_FILE_LIMIT = "hit file limit";  // within that of a page, which listed more files
+inline constexpr const char* MISSING_SOURCE = "Source file does not exist!";  // of a path
 
 // A page without any file where one should be: it may be a login, or a check for robots.
 TARVEL_EXCEPTION(NoFilesException, VetoException);
@@ -67,7 +69,8 @@ void RethrowIfShutdown();
 
 // The note for an error: its first line, and its trace below. Also logs the error.
 std::string MakeErrorNote(const std::string& seed_data, std::exception_ptr error);
-bool IsErrorNote(std::string_view note);  // whether MakeErrorNote made it
+// What the error said, of a note that MakeErrorNote made. Else nothing.
+std::string ReadErrorNote(std::string_view note);
 
 // What a seed's note says in its first line, for messages and lists that have no note to copy.
 std::string GetShortNote(const std::string& note);

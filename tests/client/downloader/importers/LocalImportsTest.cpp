@@ -543,6 +543,28 @@ TEST_F(LocalImports, AfterAFaultOfTheLibraryTheNextCheckTriesAgain) {
     }
 }
 
+// Their texts are all that queues store about it, those of older clients included.
+TEST_F(LocalImports, StoredNotesTellWhatAFolderTriesAgain) {
+    const std::tuple<ImportStatus, std::string, bool> cases[] = {
+        {STATUS_ERROR, "disk I/O error… (Copy note to see full error)\nDBException: disk I/O error\n  thrown at a",
+         true},
+        {STATUS_VETOED, "Source file does not exist!", true},
+        {STATUS_ERROR, "Could not load the image--it was likely malformed!", false},
+        {STATUS_VETOED, "Not in allowed mimes!", false}};
+    FileSeeds seeds;
+    for (const auto& [status, note, is_retried] : cases) {
+        const int number = static_cast<int>(seeds.size());
+        const std::string path = PutPicture(fmt::format("{}.png", number), number, 1000);
+        seeds.push_back(std::make_shared<FileSeed>(
+            FileSeed::Summary{FILE_SEED_TYPE_HDD, path, GetNow(), GetNow(), 1000, status, note}));
+    }
+    import_folder_->GetFileSeedCache()->AddFileSeeds(seeds);
+    Check();
+    for (int i = 0; i < std::ssize(cases); ++i) {
+        EXPECT_EQ(std::get<2>(cases[i]), IsInLibrary(GetHash(i))) << std::get<1>(cases[i]);
+    }
+}
+
 TEST_F(LocalImports, AFolderThatNoWindowIsLeftForWaitsForTheNextStart) {
     PutPicture("1.png", 1);
     TG::program_is_shutting_down = true;  // a question about maintenance may follow

@@ -161,6 +161,26 @@ TEST_F(Galleries, ASearchThatFailedCanBeRetried) {
     EXPECT_FALSE(import->CanRetryFailed());
 }
 
+TEST_F(Galleries, StoredNotesTellWhetherASearchCanGoOn) {
+    site_.AddPost({.tags = {"cat"}});
+    const std::string search = site_.GetGalleryURL("cat");
+    auto import = std::make_shared<GalleryImport>("cat", "site", std::vector{search});
+    import->Start(page_key_, false);
+    ASSERT_TRUE(RunUntil([&] { return import->GetCurrentAction() == "done!"; }));
+    const std::tuple<ImportStatus, const char*, bool> cases[] = {
+        {STATUS_SUCCESSFUL_AND_NEW, "3 new urls found - hit file limit", true},
+        {STATUS_SUCCESSFUL_AND_NEW, "3 new urls found", false},
+        {STATUS_VETOED, "403", true},
+        {STATUS_VETOED, "404", false}};
+    for (const auto& [status, note, can_go_on] : cases) {
+        auto log = std::make_shared<GallerySeedLog>();
+        log->AddGallerySeeds(
+            {std::make_shared<GallerySeed>(GallerySeed::Summary{search, GetNow(), GetNow(), status, note})});
+        import->SetGallerySeedLog(log);
+        EXPECT_EQ(can_go_on, import->CanRetryFailed()) << note;
+    }
+}
+
 TEST_F(Galleries, ARequestThatWaitsForItsSiteEndsWithItsPage) {
     site_.AddPost({.tags = {"cat"}});
     site_.Alter(
