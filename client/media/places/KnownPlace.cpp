@@ -73,11 +73,6 @@ bool IsEmpty(const fs::path& folder) {
 
 }  // namespace
 
-bool IsThere(const fs::path& folder) {
-    return AskDrive(folder, [folder, error = std::error_code()]() mutable { return fs::is_directory(folder, error); })
-        .value_or(false);
-}
-
 bool IsDriveReady(const fs::path& folder, const std::string& user, bool is_asked) {
     static KnownTroubles troubles;
     const std::optional<std::error_code> error = FindDriveError(folder);

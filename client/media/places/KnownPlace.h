@@ -8,9 +8,6 @@
 
 namespace tarvel::client {
 
-// Whether there is such a folder, on a drive that answers.
-bool IsThere(const std::filesystem::path& folder);
-
 // Whether the drive of the folder answers. `user`, such as "The import folder \"a\"", waits for one that does not: it
 // may only be asleep. The first time, a message says so if the drive gives errors, or if `is_asked`: somebody has just
 // told the user to work.

@@ -59,6 +59,9 @@ std::optional<std::error_code> FindDriveError(const std::filesystem::path& path)
 // Returns false for a drive that gives only errors, or no answer in time. The path need not exist.
 bool DriveAnswers(const std::filesystem::path& path);
 
+// Whether there is such a folder, on a drive that answers.
+bool IsThere(const std::filesystem::path& folder);
+
 // Whether a drive that gives no answer is a disk of this computer: it may have to wake up, or to write a large file
 // first. After ten minutes it counts as away, as a network drive does at once. The drive itself is not asked.
 bool IsDriveBusy(const std::filesystem::path& path);

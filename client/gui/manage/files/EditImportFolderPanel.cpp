@@ -12,7 +12,7 @@
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
-#include "client/media/places/KnownPlace.h"
+#include "foundation/runtime/system/DriveCalls.h"
 
 namespace tarvel::client {
 
