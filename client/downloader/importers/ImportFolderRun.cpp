@@ -364,7 +364,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
     seed->SetSourceTime(ChangedSources::GetTimeToStore(stamp));
     seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes, &imports_ahead_);
 
-    if (seed->GetStatus() == STATUS_ERROR && HasLostSource(*seed)) {
+    if (!seed->IsSuccessful() && HasLostSource(*seed)) {
         seed->SetStatus(STATUS_UNKNOWN);  // it waits for the drive, as those that follow do
         cache_.NotifyFileSeedsUpdated({seed});
         throw TarvelException(fmt::format("The drive of \"{}\" is gone.", seed->GetData()));
