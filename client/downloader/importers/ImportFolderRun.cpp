@@ -65,10 +65,11 @@ KnownTroubles& GetLostDrives() {
 }
 
 // Moves a file to a free name in the folder, and its text file along with it. Throws when either cannot be moved, and
-// then both stay.
+// then both stay. They also stay when another program replaces one of them meanwhile: the next check finds it again.
 void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
     struct Move {
         fs::path source, destination;
+        std::optional<FileStamp> stamp;
         MergedSource left;
     };
     std::vector<Move> moves;
@@ -81,7 +82,8 @@ void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
     });
     const auto start_move = [&](const fs::path& source, const fs::path& wanted) {
         const fs::path destination = AppendPathUntilNoConflicts(wanted);
-        moves.push_back({source, destination, StartMergeFile(source, destination)});
+        const std::optional<FileStamp> stamp = StampSourceFile(source);
+        moves.push_back({source, destination, stamp, StartMergeFile(source, destination)});
         return destination;
     };
     const fs::path destination = start_move(path, folder / path.filename());
@@ -91,6 +93,10 @@ void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
         return move.left == MergedSource::SPARE && !PathsAreSame(move.source, move.destination);
     };
     if (std::ranges::any_of(moves, is_copy)) SyncDisk(folder);
+    const auto was_replaced = [&](const Move& move) {
+        return is_copy(move) && StampSourceFile(move.source) != move.stamp;
+    };
+    if (std::ranges::any_of(moves, was_replaced)) return;
     for (Move& move : moves) {
         if (move.left == MergedSource::SPARE) fs::remove(move.source);
         move.left = MergedSource::GONE;

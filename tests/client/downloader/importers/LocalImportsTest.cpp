@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <thread>
 
 #include <opencv2/imgcodecs.hpp>
 
@@ -372,6 +373,31 @@ TEST_F(LocalImports, APictureMovesOnlyWithItsTextFile) {
     Check();
     EXPECT_THAT(List(source_.path()), IsEmpty());
     EXPECT_THAT(List(destination_.path()), ElementsAre("a.png", "a.png.txt"));
+}
+
+// As by a photo program that writes a rating into it. The text file is large, so that the move takes a while.
+TEST_F(LocalImports, APictureThatIsReplacedWhileItMovesIsNotLost) {
+    if (mount("tmpfs", destination_.path().c_str(), "tmpfs", 0, "size=30m") != 0) {
+        GTEST_SKIP() << "may not mount another disk";
+    }
+    ScopeExit unmount([&] { umount2(destination_.path().c_str(), MNT_DETACH); });
+    PutPicture("a.png", 1);
+    Put("a.png.txt", std::string(10'000'000, 'x'));
+    const fs::path rated = folder_ / "rated.png";
+    std::ofstream(rated) << test::MakeTestPicture(2);
+    std::jthread photo_program([&] {
+        EXPECT_TRUE(test::WaitFor([&] { return fs::exists(destination_ / "a.png"); }));
+        fs::rename(rated, source_ / "a.png");
+    });
+    SetAllActions(IMPORT_FOLDER_MOVE);
+    Check();
+    photo_program.join();
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetHash(2)));
+    std::set<Hash> moved;
+    for (const std::string& name : List(destination_.path())) moved.insert(GetHashFromPath(destination_ / name));
+    EXPECT_TRUE(moved.contains(GetHash(2)));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
 TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
