@@ -1,5 +1,8 @@
 #include "foundation/network/http/TarvelResource.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/stat.h>
@@ -84,6 +87,28 @@ std::string QuoteFilename(const std::filesystem::path& path) {
     std::string name = path.filename();
     std::erase_if(name, [](char letter) { return letter == '"' || letter == '\\'; });
     return fmt::format("\"{}\"", name);
+}
+
+// Opens the file for an answer, and reads the beginning, which is all of most, from the disk. A file on a failing disk
+// counts as missing: an answer that broke off would pass for a fault of the connection, and callers would keep away.
+FileDescriptor OpenForAnswer(const std::filesystem::path& path, uint64_t& size) {
+    FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status;
+    if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) {
+        throw FileMissingException("Could not find that file!");
+    }
+    constexpr off_t MAX_READ_AHEAD = 16 << 20;
+    std::vector<char> block(std::clamp<size_t>(static_cast<size_t>(status.st_size), 1, 1 << 20));
+    ssize_t count = 1;
+    for (off_t position = 0; count > 0 && position < MAX_READ_AHEAD; position += count) {
+        count = pread(file.get(), block.data(), block.size(), position);
+    }
+    if (count < 0) {
+        Print(fmt::format("Could not read {}: {}", path.string(), strerror(errno)));
+        throw FileMissingException("The server cannot read that file! Please tell its administrator.");
+    }
+    size = static_cast<uint64_t>(status.st_size);
+    return file;
 }
 
 struct LargeBodyQueue {
@@ -226,12 +251,8 @@ HttpAnswer TarvelResource::RenderResponseContext(TarvelRequest& request, const R
     uint64_t size = 0;
     std::string mime(mime_string_lookup[context.mime]);
     if (context.path) {
-        answer.file = FileDescriptor(open(context.path->c_str(), O_RDONLY | O_CLOEXEC));
-        struct stat status;
-        if (!answer.file || fstat(answer.file.get(), &status) != 0 || !S_ISREG(status.st_mode)) {
-            throw FileMissingException("Could not find that file!");
-        }
-        size = answer.file_size = static_cast<uint64_t>(status.st_size);
+        answer.file = OpenForAnswer(*context.path, answer.file_size);
+        size = answer.file_size;
         add("Content-Type", mime);
         add("Content-Length", std::to_string(size));
         add("Content-Disposition", "inline; filename=" + QuoteFilename(*context.path));

@@ -220,6 +220,11 @@ TEST_F(HttpServerTest, TellsFailuresByStatusAndText) {
 
     jobs_.get = [&](TarvelRequest&) { return ResponseContext(200, IMAGE_JPEG, folder_ / "missing"); };
     EXPECT_THAT(Curl({Url("/get")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("Server: tarvel tag repository/18")));
+    // A regular file whose first byte cannot be read, as on a failing disk.
+    jobs_.get = [&](TarvelRequest&) {
+        return ResponseContext(200, IMAGE_JPEG, std::filesystem::path("/proc/self/mem"));
+    };
+    EXPECT_THAT(Curl({Url("/get")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("cannot read that file!")));
     EXPECT_THAT(Curl({Url("/nowhere")}), AllOf(StartsWith("HTTP/1.1 404 "), HasSubstr("/18\n")));
     EXPECT_THAT(Curl({Url("/nothing")}), HasSubstr("\n\nThis service does not support that request!"));
     EXPECT_THAT(Curl({"-X", "DELETE", Url("/get")}), StartsWith("HTTP/1.1 405 "));
