@@ -1,5 +1,7 @@
 #include "client/downloader/services/QuickDownloadManager.h"
 
+#include <random>
+
 #include <fmt/format.h>
 
 #include "client/core/db_actions/ServiceActions.h"
@@ -82,6 +84,7 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         [&publisher = client_.publisher, job_key] { publisher.pub(topic::message, job_key); });
     int64_t total = std::ssize(remaining);
     int64_t num_downloaded = 0, num_gone = 0;
+    std::mt19937 random{std::random_device()()};
     ScopeExit finish([&] {
         job_key->DeleteVariable(popup_text_1);
         job_key->DeleteVariable(popup_gauge_1);
@@ -102,9 +105,10 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         job_key->SetVariable(popup_text_1, fmt::format("downloading files from remote services: {}",
                                                        ConvertValueRangeToPrettyString(done, total)));
         job_key->SetVariable(popup_gauge_1, {done, total});
-        // The order of hashes is as good as a random one.
+        // In random order, as an error ends the run: the next one shall not stop at the same file again.
+        std::uniform_int_distribution<ptrdiff_t> place(0, std::ssize(remaining) - 1);
         try {
-            if (DownloadFile(remaining.extract(remaining.begin()).value())) ++num_downloaded;
+            if (DownloadFile(remaining.extract(std::next(remaining.begin(), place(random))).value())) ++num_downloaded;
         } catch (const NotFoundException&) {
             ++num_gone;
         }

@@ -80,5 +80,15 @@ TEST_F(QuickDownloads, AFileThatWasDeletedThereHoldsUpNoOther) {
     EXPECT_THAT(shown_.Get(), testing::ElementsAre(testing::HasSubstr("1 file could not be downloaded")));
 }
 
+TEST_F(QuickDownloads, AFileThatAlwaysFailsStopsNoOtherForGood) {
+    const Hash good = TestSite::GetFileHash(1), bad = TestSite::GetFileHash(2);
+    ASSERT_LT(bad, good);
+    for (size_t run = 1; run <= 100 && !IsInLibrary(good); ++run) {
+        manager_->DownloadFiles({good, bad});
+        ASSERT_TRUE(RunUntil([&] { return shown_.Get().size() == run; }));
+    }
+    EXPECT_TRUE(IsInLibrary(good));
+}
+
 }  // namespace
 }  // namespace tarvel::client
