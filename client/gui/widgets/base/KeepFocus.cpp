@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include <gtk/gtk.h>
 #include <wx/toplevel.h>
@@ -88,9 +89,28 @@ private:
     guint check_ = 0;
 };
 
+// Tells GTK where Tab leads, as the toolkit does once, before the window is first used.
+void RenewTabOrder(wxWindow* window) {
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    auto* place = window->m_wxwindow ? GTK_CONTAINER(window->m_wxwindow) : nullptr;
+    GList* order = nullptr;
+    const bool has_order = place && gtk_container_get_focus_chain(place, &order);
+    g_list_free(std::exchange(order, nullptr));
+    for (wxWindow* child : window->GetChildren()) {
+        if (child->IsTopLevel() || !child->IsShown()) continue;
+        RenewTabOrder(child);
+        if (has_order && child->AcceptsFocusFromKeyboard()) order = g_list_append(order, child->GetHandle());
+    }
+    if (has_order) gtk_container_set_focus_chain(place, order);
+    g_list_free(order);
+    G_GNUC_END_IGNORE_DEPRECATIONS
+}
+
 }  // namespace
 
 void KeepFocus(wxTopLevelWindow* window, std::function<std::vector<wxWindow*>()> get_substitutes) {
+    const auto renew_tab_order = [](GtkWidget*, GtkDirectionType, wxWindow* moved_in) { RenewTabOrder(moved_in); };
+    g_signal_connect(window->GetHandle(), "move-focus", G_CALLBACK(+renew_tab_order), window);
     KeepWithWindow(window, std::make_shared<FocusKeeper>(window, std::move(get_substitutes)));
 }
 

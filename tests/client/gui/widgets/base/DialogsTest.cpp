@@ -227,6 +227,38 @@ TEST_F(Dialogs, AFormScrollsToTheControlThatTabReaches) {
     EditInDialog<EditLongFormPanel>(main_frame(), "edit");
 }
 
+class EditLockedFormPanel : public EditPanel<std::string> {
+public:
+    explicit EditLockedFormPanel(wxWindow* parent) : EditPanel(parent) {
+        auto* first = new TextCtrl(this);
+        locked = new wxPanel(this);
+        locked->SetSizer(Column({new TextCtrl(locked)}));
+        locked->Disable();
+        SetSizer(Column({first, locked}));
+        SetFocusLater(first);
+    }
+    std::string GetValue() override { return ""; }
+
+    wxPanel* locked;
+};
+
+TEST_F(Dialogs, TabReachesWhatIsEnabledLater) {
+    OnNextDialog([](wxDialog& dialog) {
+        Activate(dialog);
+        EXPECT_TRUE(WaitFor([&] { return Find<TextCtrl>(dialog).HasFocus(); }));
+        wxUIActionSimulator input;
+        input.Char(WXK_TAB);
+        EXPECT_TRUE(WaitFor([&] { return Find<wxButton>(dialog).HasFocus(); }));
+        input.Char(WXK_TAB, wxMOD_SHIFT);
+        EXPECT_TRUE(WaitFor([&] { return Find<TextCtrl>(dialog).HasFocus(); }));
+        Find<EditLockedFormPanel>(dialog).locked->Enable();
+        input.Char(WXK_TAB);
+        EXPECT_TRUE(WaitFor([&] { return Find<TextCtrl>(dialog, 1).HasFocus(); }));
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditLockedFormPanel>(main_frame(), "edit");
+}
+
 TEST_F(Dialogs, AWindowThatGrowsLeavesRoomForATitleBarThatItDoesNotHaveYet) {
     // The toolkit remembers the title bars of all other windows from the main window.
     auto* frame = new wxFrame(main_frame(), wxID_ANY, "tools", wxDefaultPosition, wxDefaultSize,
