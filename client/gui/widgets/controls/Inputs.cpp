@@ -48,7 +48,11 @@ void DropPastedLineBreaks(const wxControl& box) {
 
 TextCtrl::TextCtrl(wxWindow* parent, std::string_view text, long style)
     : wxTextCtrl(parent, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize, style) {
-    if (IsSingleLine()) DropPastedLineBreaks(*this);
+    if (!IsSingleLine()) return;
+    DropPastedLineBreaks(*this);
+    // The larger the font, the lower wxWidgets makes a box, until that cuts the letters off.
+    constexpr int frame_height = 6;
+    SetMinSize({-1, std::max(GetBestSize().y, GetCharHeight() + frame_height)});
 }
 
 std::string TextCtrl::GetText() const {

@@ -12,6 +12,7 @@
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/controls/ListBook.h"
 #include "client/gui/widgets/controls/ThreadToGUIUpdater.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
@@ -207,6 +208,22 @@ TEST_F(Controls, ADropdownTakesOnlyTheEntryThatIsClicked) {
         ClickMouse();
         EXPECT_TRUE(WaitFor([&] { return !is_open(); }));
         EXPECT_EQ(choice->GetValue(), 2);
+    }
+}
+
+TEST_F(Controls, ATextBoxIsHighEnoughForLargeText) {
+    const auto set_dots_per_inch = [](int value) {
+        g_object_set(gtk_settings_get_default(), "gtk-xft-dpi", value * 1024, nullptr);
+    };
+    const ScopeExit restore([&] { set_dots_per_inch(96); });
+    for (const int dots_per_inch : {96, 120, 144, 192}) {
+        set_dots_per_inch(dots_per_inch);
+        auto* panel = new wxPanel(NewFrame());
+        auto* text = new TextCtrl(panel, "a_name");
+        panel->SetSizer(Column({text}));
+        Show(panel, {300, 100});
+        constexpr int borders = 2;
+        EXPECT_GE(text->GetSize().y, text->GetCharHeight() + borders) << dots_per_inch;
     }
 }
 
