@@ -12,7 +12,7 @@
 #include <fmt/format.h>
 
 #include "client/core/import_options/FilenameTaggingOptions.h"
-#include "client/core/options/ClientPaths.h"
+#include "client/core/options/LegacyOptions.h"
 #include "client/core/services/KnownServices.h"
 #include "client/downloader/seeds/FileSeed.h"
 #include "client/media/db_actions/FileActions.h"
@@ -28,6 +28,7 @@
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
+#include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
@@ -105,14 +106,28 @@ bool IsFile(const fs::path& path) {
     return fs::is_regular_file(path, error);
 }
 
-void DeleteOrThrow(const fs::path& path) {
+// Returns false when another program has replaced the file since, and then it stays.
+bool DeleteOrThrow(const fs::path& path, const std::optional<FileStamp>& stamp) {
     const std::string problem = fmt::format("Tried to delete \"{}\", but could not.", path.string());
     // DeletePath would show this reason in popups of its own.
     if (access(fs::absolute(path).parent_path().c_str(), W_OK | X_OK) != 0) {
         throw TarvelException(fmt::format("{} {}", problem, strerror(errno)));
     }
-    DeletePath(path, *GetImportLegacyOptions());
-    if (IsFile(path)) throw TarvelException(problem);
+    if (StampSourceFile(path) != stamp) return false;
+    if (!stamp) return true;  // somebody has deleted it
+    const auto is_meant = [&](const fs::path& file) {
+        auto found = StampSourceFile(file);
+        if (found) found->changed = stamp->changed;  // moving it counts as a change
+        return found == stamp;
+    };
+    if (GetImportLegacyOptions()->delete_to_recycle_bin) {
+        RecyclePath(path, is_meant);
+    } else {
+        tarvel::DeletePath(path);
+    }
+    if (!IsFile(path)) return true;
+    if (is_meant(path)) throw TarvelException(problem);
+    return false;
 }
 
 bool LibraryHasSoundCopy(const fs::path& source, const Hash& hash, ImportStatus status, bool is_of_this_run) {
@@ -267,9 +282,8 @@ bool DeleteSourceFile(const FileSeed& seed) {
     const auto text_stamp = text_path ? StampSourceFile(*text_path) : std::nullopt;
     const bool is_spare = text_path && HoldsReadableTags(*text_path) &&
                           (!seed.IsSuccessful() || fs::is_empty(*text_path) || LibraryHasTagsOf(path, *seed.GetHash()));
-    if (StampSourceFile(path) != stamp) return false;
-    DeleteOrThrow(path);
-    if (is_spare && StampSourceFile(*text_path) == text_stamp) DeleteOrThrow(*text_path);
+    if (!DeleteOrThrow(path, stamp)) return false;
+    if (is_spare) DeleteOrThrow(*text_path, text_stamp);
     return true;
 }
 
