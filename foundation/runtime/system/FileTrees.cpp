@@ -8,6 +8,7 @@
 #include "foundation/base/BigJobPauser.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
@@ -43,6 +44,8 @@ public:
         try {
             work();
             return;
+        } catch (const DiskFullException&) {
+            throw;  // all else would fail, too
         } catch (const std::exception&) {
             ShowText(fmt::format("Trying to {} {} to {} caused the following problem:", work_, source.string(),
                                  destination.string()));
@@ -154,37 +157,57 @@ public:
 
     MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
         fs::create_directories(fs::absolute(destination).parent_path());
-        bool finished = MirrorFolder(source, destination);
+        // All before the first copy, which may need the room.
+        bool finished = !fs::is_directory(destination) || DeleteExtras(source, destination);
+        finished = finished && MirrorFolder(source, destination);
         SyncDisk(destination);
         return {!finished, walk_.failures()};
     }
 
 private:
+    // What the source does not have. False when cancelled.
+    bool DeleteExtras(const fs::path& source, const fs::path& destination) {
+        std::set<fs::path> names;
+        try {
+            for (const auto& entry : fs::directory_iterator(source)) {
+                if (!IsTemporaryName(entry)) names.insert(entry.path().filename());
+            }
+        } catch (const fs::filesystem_error&) {
+            return true;  // the copying reports it
+        }
+        for (const auto& entry : ListFolder(destination)) {
+            const fs::path name = entry.path().filename();
+            if (!names.contains(name)) {
+                if (!keep_ || !keep_(entry)) DeletePath(entry);
+            } else if (entry.is_directory() && !entry.is_symlink()) {
+                if (is_cancelled_ && is_cancelled_(source / name)) return false;
+                if (!DeleteExtras(source / name, entry)) return false;
+            }
+            pauser_.Pause();
+        }
+        return true;
+    }
+
     // False when cancelled.
     bool MirrorFolder(const fs::path& source, const fs::path& destination) {
         auto entries = walk_.Enter(source, destination);
         if (!entries) return true;
-        std::set<fs::path> names;
         for (const auto& entry : *entries) {
             if (IsTemporaryName(entry)) continue;  // a download, say, which may be gone in a moment
             if (is_cancelled_ && is_cancelled_(entry)) return false;
             fs::path target = destination / entry.path().filename();
-            names.insert(entry.path().filename());
             // Not for a link to a drive that is gone, which is no file either.
             if (fs::exists(target) && fs::is_directory(target) != entry.is_directory() && fs::exists(entry)) {
                 DeletePath(target);
             }
             if (entry.is_directory()) {
                 if (!MirrorFolder(entry, target)) return false;
-            } else if (!Stays(target, entry) && !MirrorFile(entry, target, OnDisk::LATER)) {
-                walk_.CountFailure();
+            } else if (!Stays(target, entry) && !IsUpToDate(entry, target)) {
+                walk_.Try(entry, target, [&] { CopyFile(entry, target, OnDisk::LATER); });
             }
             pauser_.Pause();
         }
         walk_.Leave();
-        for (const auto& entry : ListFolder(destination)) {
-            if (!names.contains(entry.path().filename()) && !(keep_ && keep_(entry))) DeletePath(entry);
-        }
         return true;
     }
 

@@ -17,7 +17,7 @@ using IsBetterHook = std::function<bool(const std::filesystem::path& file, const
 // Moves all that is in the source into the destination, file by file as MergeFile does, and deletes the source. Returns
 // only when that is complete. When a file fails (which is shown), or the source has got a new one meanwhile, it throws;
 // after a failure the source still has all its files, unless its disk knows no hard links. The sixth failure ends the
-// work, and the first does if a drive is away.
+// work, and the first does if a drive is away or full.
 //
 // When both are one folder, nothing happens. A destination inside the source is refused.
 void MergeTree(const std::filesystem::path& source, const std::filesystem::path& destination,
@@ -30,9 +30,10 @@ struct MirrorResult {
     explicit operator bool() const { return !cancelled && failures == 0; }  // the copy is complete
 };
 
-// Makes the destination match the source, as MirrorFile does for each file, and deletes what else is in it, but for
-// the files and folders that are to be kept. A file that is better than the source's stays too. Our temporary files are
-// left out. The sixth failure throws, and the first does if a drive is away. A folder inside the other one is refused.
+// Makes the destination match the source, as MirrorFile does for each file. What else is in it is deleted first, but
+// for the files and folders that are to be kept. A file that is better than the source's stays too. Our temporary files
+// are left out. The sixth failure throws, and the first does if a drive is away or full. A folder inside the other one
+// is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
                         const ProgressHook& progress = {}, const CancelledHook& is_cancelled = {},
                         const KeepHook& keep = {}, const IsBetterHook& is_better = {});

@@ -8,6 +8,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileTrees.h"
 #include "foundation/runtime/system/RecycleBin.h"
@@ -267,6 +268,23 @@ TEST_F(FileTrees, MirrorTreeGivesUpAfterFiveFailures) {
     EXPECT_EQ(ReadTree(destination_).size(), 1);
     fs::create_symlink("missing", source_ / "one more");
     EXPECT_THROW(MirrorTree(source_, destination_), TarvelException);
+}
+
+TEST_F(FileTrees, MirrorTreeToAFullDisk) {
+    const SmallDisk disk("size=200k");
+    if (!disk) GTEST_SKIP() << "only root can mount a disk";
+    const fs::path copy = disk / "copy";
+    for (int i = 0; i < 12; ++i) WriteFile(source_ / "a" / std::to_string(i), std::string(10000, 'x'));
+    fs::create_directory(source_ / "b");
+    WriteFile(copy / "b/deleted", std::string(150000, 'x'));
+    EXPECT_TRUE(MirrorTree(source_, copy));
+    EXPECT_EQ(ReadTree(copy), ReadTree(source_));
+
+    // Without room for all, one error tells it.
+    WriteFile(source_ / "a/large", std::string(100000, 'x'));
+    WriteFile(source_ / "a/larger", std::string(100000, 'x'));
+    EXPECT_THROW(MirrorTree(source_, copy), DiskFullException);
+    EXPECT_EQ(shown_, "");
 }
 
 TEST_F(FileTrees, MirrorTreeEndsWhenADriveGoesAway) {
