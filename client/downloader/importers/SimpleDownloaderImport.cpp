@@ -166,10 +166,10 @@ std::string SimpleDownloaderImport::FetchAndParse(const SimpleDownloaderJob& job
     MakeGalleryHooks(job.url).RunNetworkJob(network_job);
 
     FileSeeds seeds;
+    const std::string folder_url = network_job->GetFolderURL();
     for (const std::string& link :
          job.formula->GetFormula()->ParseTexts({{"url", job.url}}, network_job->GetContentText())) {
-        seeds.push_back(
-            std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, ResolveLink(job.url, network_job->GetFolderURL(), link)));
+        seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, ResolveLink(job.url, folder_url, link)));
         seeds.back()->SetReferralURL(job.url);
     }
     if (seeds.empty()) {

@@ -239,16 +239,19 @@ std::string NetworkJob::GetContentText() {
 }
 
 std::string NetworkJob::GetFolderURL() {
+    std::string url = url_;
     {
         Lock lock(lock_);
-        if (!is_folder_) return url_;
+        if (is_folder_) {
+            URLParts folder = URLParts::Split(url_);
+            folder.path += '/';
+            url = folder.Join();
+        }
     }
-    URLParts folder = URLParts::Split(url_);
-    folder.path += '/';
     const ParseFormulaHTML formula({ParseRuleHTML({.tag_name = "base"})}, HTML_CONTENT_ATTRIBUTE, "href");
     const std::string start(CutToCodePoints(GetContentText(), 65536));
     const std::vector<std::string> bases = formula.ParseTexts({}, start);
-    return ResolveURL(folder.Join(), bases.empty() ? "" : bases.front());
+    return bases.empty() ? url : ResolveURL(url, bases.front());
 }
 
 bool NetworkJob::HasAnswer() const {

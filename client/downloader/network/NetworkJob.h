@@ -88,7 +88,7 @@ public:
     Bytes GetContentBytes() const;
     std::string GetContentText();  // valid UTF-8
     std::optional<std::string> GetContentType() const;
-    // The URL. If the server redirected to the same with a "/" after its path, that one, or the page's <base>.
+    // Where relative links begin: at the page's <base>, else at the URL, to which a redirect may have added a "/".
     std::string GetFolderURL();
     bool HasAnswer() const;  // the host has answered something, be it an error
 
