@@ -157,15 +157,12 @@ public:
 
     MirrorResult Mirror(const fs::path& source, const fs::path& destination) {
         fs::create_directories(fs::absolute(destination).parent_path());
-        // All before the first copy, which may need the room.
-        bool finished = !fs::is_directory(destination) || DeleteExtras(source, destination);
-        finished = finished && MirrorFolder(source, destination);
+        const bool finished = MirrorFolder(source, destination) && DeleteExtras(source, destination);
         SyncDisk(destination);
         return {!finished, walk_.failures()};
     }
 
-private:
-    // What the source does not have. False when cancelled.
+    // Deletes what the source does not have. False when cancelled.
     bool DeleteExtras(const fs::path& source, const fs::path& destination) {
         std::set<fs::path> names;
         try {
@@ -173,7 +170,7 @@ private:
                 if (!IsTemporaryName(entry)) names.insert(entry.path().filename());
             }
         } catch (const fs::filesystem_error&) {
-            return true;  // the copying reports it
+            return true;  // the copying has reported it
         }
         for (const auto& entry : ListFolder(destination)) {
             const fs::path name = entry.path().filename();
@@ -188,6 +185,7 @@ private:
         return true;
     }
 
+private:
     // False when cancelled.
     bool MirrorFolder(const fs::path& source, const fs::path& destination) {
         auto entries = walk_.Enter(source, destination);
@@ -242,7 +240,15 @@ MirrorResult MirrorTree(const fs::path& source, const fs::path& destination, con
             fmt::format("The folders {} and {} lie in each other, so one cannot be a copy of the other!",
                         source.string(), destination.string()));
     }
-    return TreeMirror(progress, is_cancelled, keep, is_better).Mirror(source, destination);
+    const auto mirror = [&] { return TreeMirror(progress, is_cancelled, keep, is_better); };
+    try {
+        return mirror().Mirror(source, destination);
+    } catch (const DiskFullException&) {
+        // Perhaps what the source does not have any more takes the room. It goes first only here: a file that has got
+        // another name may have its only sound copy there until the new one is complete.
+        mirror().DeleteExtras(source, destination);
+    }
+    return mirror().Mirror(source, destination);
 }
 
 }  // namespace tarvel

@@ -30,10 +30,10 @@ struct MirrorResult {
     explicit operator bool() const { return !cancelled && failures == 0; }  // the copy is complete
 };
 
-// Makes the destination match the source, as MirrorFile does for each file. What else is in it is deleted first, but
-// for the files and folders that are to be kept. A file that is better than the source's stays too. Our temporary files
-// are left out. The sixth failure throws, and the first does if a drive is away or full. A folder inside the other one
-// is refused.
+// Makes the destination match the source, as MirrorFile does for each file. Then it deletes what else is there, but for
+// the files and folders that are to be kept; on a full disk that comes first. A file that is better than the source's
+// stays too. Our temporary files are left out. The sixth failure throws, and the first does if a drive is away or full.
+// A folder inside the other one is refused.
 MirrorResult MirrorTree(const std::filesystem::path& source, const std::filesystem::path& destination,
                         const ProgressHook& progress = {}, const CancelledHook& is_cancelled = {},
                         const KeepHook& keep = {}, const IsBetterHook& is_better = {});
