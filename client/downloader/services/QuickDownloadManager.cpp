@@ -96,7 +96,8 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         job_key->Delete(1);
         if (num_gone == 0) return;
         ShowText(
-            fmt::format("{} could not be downloaded, because no service has {} any more. The next updates will tell.",
+            fmt::format("{0} could not be downloaded, because no service has {1} any more. The next updates will tell, "
+                        "unless a server has lost {1}: then its administrator should know.",
                         ToHumanCount(num_gone, "file"), num_gone == 1 ? "it" : "them"));
     });
 
