@@ -25,11 +25,11 @@ void CanvasFrame::SetCanvas(Canvas* canvas) {
     SetSizer(Column({{canvas, wxSizerFlags(1).Expand()}}));
     const bool fullscreen = context_.options().GetFrameLocation(frame_key_).fullscreen;
     SetInitialTLWSizeAndPosition(this, frame_key_);
+    NoteOpening(this);
     if (fullscreen) ShowFullScreen(true, wxFULLSCREEN_ALL);  // at once, so that no small window flashes up first
     Show();
     wxTheApp->SetTopWindow(this);
     canvas->SetFocus();
-    NoteOpening(this);
 }
 
 void CanvasFrame::FullscreenSwitch() {

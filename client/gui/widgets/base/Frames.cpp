@@ -75,8 +75,8 @@ void FrameThatTakesScrollablePanel::SetPanel(ResizingScrolledPanel* panel) {
     auto* close = new wxButton(this, wxID_OK, "close");
     close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(); });
     HostPanel(this, frame_key_, panel, Row({close}));
-    Show();
     NoteOpening(this);
+    Show();
 }
 
 void FrameThatTakesScrollablePanel::CleanBeforeDestroy() {

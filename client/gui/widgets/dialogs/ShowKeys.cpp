@@ -31,8 +31,8 @@ ShowKeys::ShowKeys(Kind kind, const std::vector<Bytes>& keys)
     SetMinClientSize(GetSizer()->GetMinSize());
     SetClientSize(GetSizer()->GetMinSize());
     Centre();
-    Show();
     NoteOpening(this);
+    Show();
 }
 
 void ShowKeys::Post(Kind kind, std::vector<Bytes> keys) {

@@ -64,13 +64,14 @@ QuestionPause::~QuestionPause() {
 }
 
 // The toolkit has no key events for a window in which nothing can have the focus.
-gboolean QuestionPause::TakeKey(GtkWidget*, const GdkEvent* event, QuestionPause* self) {
+gboolean QuestionPause::TakeKey(GtkWidget* window, const GdkEvent* event, QuestionPause* self) {
     if (event->type != GDK_KEY_PRESS) return false;
     self->last_key_at_ = GetLastPressTime();
     const GdkEventKey& key = event->key;
     if (key.is_modifier || (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK))) return false;
-    if (!IsForQuestion(key.keyval) && !IsKeyRepeat() && (self->timer_.IsRunning() || IsLetter(key.keyval)))
-        self->Prolong();
+    const bool types_on =
+        !HasAppeared(window) || (!IsForQuestion(key.keyval) && (self->timer_.IsRunning() || IsLetter(key.keyval)));
+    if (types_on && !IsKeyRepeat()) self->Prolong();
     return IsKeyRepeat() || !self->last_press_.IsNoticed(key.time);
 }
 

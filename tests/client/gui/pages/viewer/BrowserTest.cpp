@@ -330,7 +330,7 @@ TEST_F(BrowserTest, KeysGoToTheTagFrameThatRemainsInView) {
     user.Char(WXK_F3);
     ASSERT_TRUE(WaitFor([] { return FindTopLevelWindow("manage tags") != nullptr; }));
     auto& tags = *FindTopLevelWindow("manage tags");
-    WaitUntilPainted(tags);
+    Activate(tags);
     TurnTo(second);
     user.Char(WXK_ESCAPE);
     user.Text("cat");

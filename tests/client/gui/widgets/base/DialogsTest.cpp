@@ -176,6 +176,8 @@ TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
     const auto expect_text = [](wxWindow& window) {
         auto& text = Find<TextCtrl>(window);
         EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
+        Activate(window);
+        EXPECT_TRUE(WindowHasFocus(&text));
     };
     Activate(*main_frame());
     OnNextDialog([&](wxDialog& dialog) {
@@ -307,6 +309,13 @@ TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
         EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
     });
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
+}
+
+TEST_F(Dialogs, AMessageBoxHasNoWindowBeforeAndAfterIt) {
+    GetDesktopHooks().show_message = {};
+    Activate(*main_frame());
+    ShowMessageBox(main_frame(), "No files were found.");
+    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("No files were found."));
 }
 
 TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {
