@@ -41,6 +41,14 @@ namespace {
 constexpr std::array MOUNT_POINTS = {"/mnt/card", "/mnt/stick", "/mnt/disk"};
 std::array<std::atomic<dev_t>, MOUNT_POINTS.size()> devices;  // 0: no drive is there
 
+// 0 for what is on none of them.
+dev_t GetFakeDevice(const char* path) {
+    for (size_t i = 0; i < devices.size(); ++i) {
+        if (strstr(path, MOUNT_POINTS[i])) return devices[i];
+    }
+    return 0;
+}
+
 // A part of the paths to which no file can be written, since their disk is full.
 constexpr const char *NOTHING = nullptr, *STORE = "/client_files/f", *STICK = "/mnt/stick", *DISK = "/mnt/disk";
 std::atomic<const char*> full_disk = NOTHING;
@@ -71,11 +79,15 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     return -1;
 }
 
+extern "C" int link(const char* from, const char* to) noexcept {
+    if (GetFakeDevice(from) == GetFakeDevice(to)) return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
+    errno = EXDEV;
+    return -1;
+}
+
 extern "C" int stat(const char* path, struct stat* status) noexcept {
     const int result = fstatat(AT_FDCWD, path, status, 0);
-    for (size_t i = 0; i < devices.size(); ++i) {
-        if (devices[i] && strstr(path, MOUNT_POINTS[i])) status->st_dev += devices[i];
-    }
+    status->st_dev += GetFakeDevice(path);
     if (strstr(path, NEW_PICTURES)) {
         if (!comes_by_network) ++status->st_uid;
         status->st_ctim = status->st_mtim;  // by the test's clock
