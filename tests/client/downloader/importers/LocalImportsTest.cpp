@@ -387,7 +387,7 @@ TEST_F(LocalImports, APictureThatIsReplacedWhileItMovesIsNotLost) {
     }
     ScopeExit unmount([&] { umount2(destination_.path().c_str(), MNT_DETACH); });
     PutPicture("a.png", 1);
-    Put("a.png.txt", std::string(10'000'000, 'x'));
+    Put("a.png.txt", std::string(8'000'000, 'x'));
     const fs::path rated = folder_ / "rated.png";
     std::ofstream(rated) << test::MakeTestPicture(2);
     std::jthread photo_program([&] {
