@@ -33,8 +33,15 @@ private:
     const std::atomic<double>& offset_;
 };
 
+// Looks after no database: that begins a minute after the start, and refuses all requests meanwhile.
+class TestController : public server::Controller {
+public:
+    using Controller::Controller;
+    void MaintainDB(MaintenanceMode, std::optional<int64_t>) override {}
+};
+
 void RunServer(const std::filesystem::path& folder) {
-    server::Controller controller(folder);
+    TestController controller(folder);
     std::thread impatience([&] {
         try {
             for (; !TG::view_shutdown; Sleep(0.002)) controller.SyncRepositories();
