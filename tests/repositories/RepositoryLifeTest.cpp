@@ -1043,6 +1043,18 @@ TEST_F(Disagreement, WhoLosesTheRightToModerateDecidesNothing) {
     });
 }
 
+TEST_F(Disagreement, WhoLosesARightDuringAnUploadKeepsWhatTheServerDropped) {
+    const Hash file = GenerateKey();
+    As(alice_, [&] { ChangePermissions(TAGS, {{CONTENT_TYPE_TAG_SIBLINGS, PERMISSION_ACTION_CREATE}}); });
+    As(bob_, [&] {
+        Tag(CONTENT_UPDATE_PEND, "dog", file);
+        Propose(CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_PEND, "hound", "dog");
+        THREADUploadPending(client(), TAGS);  // knows the former rights only
+        EXPECT_EQ(CountPending(TAGS), 1);
+    });
+    ExpectAll({file}, {"hound = dog"});
+}
+
 using RandomDisagreement = Disagreement;
 
 TEST_F(RandomDisagreement, AllShowTheSameWhateverTheyDo) {

@@ -28,6 +28,10 @@
 
 namespace tarvel::client {
 
+using repository::Account;
+using repository::AccountPtr;
+using repository::AccountType;
+
 namespace {
 
 // A kind of pending content, and the right that an account needs for it.
@@ -58,8 +62,13 @@ constexpr PendingKind PENDING_KINDS[] = {
      PERMISSION_ACTION_OVERRULE, "petition to delete files from"},
 };
 
+AccountType::Permissions GetPermissions(const Account& account) {
+    return std::get<AccountType::Permissions>(account.GetAccountType()->ToTuple());
+}
+
 // What an upload will send, by the rights that the account has now.
 struct UploadPlan {
+    AccountType::Permissions permissions;
     WithheldContent withheld;
     int64_t num_to_send = 0;
     std::map<ServiceInfo, int64_t> nums_deleted;  // what stays because it was deleted from the service before
@@ -73,6 +82,7 @@ UploadPlan PlanUpload(TarvelDB& db, const Service& service, const UploadPlan* fo
     auto nums_pending = db.Read(action::nums_pending);
     auto& counts = nums_pending[service.GetServiceKey()];
     const auto* restricted = dynamic_cast<const ServiceRestricted*>(&service);
+    if (restricted) plan.permissions = GetPermissions(*restricted->GetAccount());
     const bool knows_rights = restricted && restricted->GetAccount()->IsFunctional();
     const auto refuse = [&](const PendingKind& kind, const char* which) {
         plan.refusals.push_back(
@@ -116,8 +126,9 @@ std::optional<Hash> FindHash(std::string_view text) {
     return std::nullopt;
 }
 
+// Makes another plan when the account's rights have changed: the server may have dropped the piece, or a part of it.
 void UploadToRepository(const ImportContext& client, ServiceRestricted& service, const PendingUpload& piece,
-                        const JobKeyPtr& popup) {
+                        UploadPlan& plan, const JobKeyPtr& popup) {
     std::vector<ContentUpdate> updates;
     if (auto* media = std::get_if<std::shared_ptr<MediaResult>>(&piece)) {
         auto info = std::make_shared<FileInfoManager>((*media)->GetFileInfoManager());
@@ -131,6 +142,13 @@ void UploadToRepository(const ImportContext& client, ServiceRestricted& service,
         service.Request(POST, "update", arguments, {.popup = popup});
         updates = update->GetClientsideContentUpdates();
     }
+    const auto account =
+        service.Request(GET, "account", {}, {.popup = popup}).GetArguments().Get<AccountPtr>("account");
+    if (GetPermissions(*account) != plan.permissions) {
+        service.FetchAccount();
+        plan = PlanUpload(client.db, service);
+        return;
+    }
     WriteContentUpdatesSynchronous(client.db, {{service.GetServiceKey(), std::move(updates)}});
 }
 
@@ -143,16 +161,17 @@ void UploadToIPFS(IPFSDaemon& daemon, const PendingUpload& piece) {
     }
 }
 
-// Returns false when the user cancelled.
-bool UploadAll(const ImportContext& client, const ServicePtr& service, const UploadPlan& plan,
-               const JobKeyPtr& job_key) {
+// Returns false when the user cancelled. The plan changes with the account's rights.
+bool UploadAll(const ImportContext& client, const ServicePtr& service, UploadPlan& plan, const JobKeyPtr& job_key) {
     const ServiceKey& service_key = service->GetServiceKey();
     std::optional<IPFSDaemon> daemon;
     if (service->GetServiceType() == IPFS) daemon.emplace(client, service).ShowRequestsIn(job_key);
 
     for (PendingUpload piece; !std::holds_alternative<std::monostate>(
              piece = client.db.Read(action::pending, service_key, plan.withheld));) {
-        const int64_t remaining = PlanUpload(client.db, *service, &plan).num_to_send;
+        // The user may have edited the service meanwhile, which makes a new object.
+        const ServicePtr current = client.engine.client().services.GetService(service_key);
+        const int64_t remaining = PlanUpload(client.db, *current, &plan).num_to_send;
         const int64_t total = std::max(plan.num_to_send, remaining);  // the user may pend more meanwhile
         job_key->SetVariable(popup_text_1, fmt::format("uploading to {}: {}", service->GetName(),
                                                        ConvertValueRangeToPrettyString(total - remaining, total)));
@@ -164,9 +183,7 @@ bool UploadAll(const ImportContext& client, const ServicePtr& service, const Upl
         if (daemon) {
             UploadToIPFS(*daemon, piece);
         } else {
-            // The user may have edited the service meanwhile, which makes a new object.
-            const ServicePtr current = client.engine.client().services.GetService(service_key);
-            UploadToRepository(client, dynamic_cast<ServiceRestricted&>(*current), piece, job_key);
+            UploadToRepository(client, dynamic_cast<ServiceRestricted&>(*current), piece, plan, job_key);
         }
         client.db.CommitChanges();  // else a client that is killed would upload it again
         client.publisher.pub(topic::notify_new_pending);
@@ -228,7 +245,7 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
         job_key->DeleteVariable(popup_network_job);
     });
     try {
-        const UploadPlan plan = PlanUpload(client.db, *service);
+        UploadPlan plan = PlanUpload(client.db, *service);
         bool complete = false;
         try {
             complete = UploadAll(client, service, plan, job_key);
