@@ -84,6 +84,7 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         [&publisher = client_.publisher, job_key] { publisher.pub(topic::message, job_key); });
     int64_t total = std::ssize(remaining);
     int64_t num_downloaded = 0, num_gone = 0;
+    std::set<std::string> refusals;
     std::mt19937 random{std::random_device()()};
     ScopeExit finish([&] {
         job_key->DeleteVariable(popup_text_1);
@@ -94,6 +95,7 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         publication->Cancel();
         job_key->Finish();
         job_key->Delete(1);
+        for (const std::string& refusal : refusals) ShowText(refusal);
         if (num_gone == 0) return;
         ShowText(
             fmt::format("{0} could not be downloaded, because no service has {1} any more. The next updates will tell, "
@@ -109,7 +111,8 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
         // In random order, as an error ends the run: the next one shall not stop at the same file again.
         std::uniform_int_distribution<ptrdiff_t> place(0, std::ssize(remaining) - 1);
         try {
-            if (DownloadFile(remaining.extract(std::next(remaining.begin(), place(random))).value())) ++num_downloaded;
+            const Hash hash = remaining.extract(std::next(remaining.begin(), place(random))).value();
+            if (DownloadFile(hash, refusals)) ++num_downloaded;
         } catch (const NotFoundException&) {
             ++num_gone;
         }
@@ -117,17 +120,21 @@ void QuickDownloadManager::DoRun(std::set<Hash> remaining) {
     }
 }
 
-bool QuickDownloadManager::DownloadFile(const Hash& hash) {
+bool QuickDownloadManager::DownloadFile(const Hash& hash, std::set<std::string>& refusals) {
     auto media_results = client_.import.db.Read(action::media_results, {hash}, false);
     if (media_results.empty()) return false;
     const auto locations = media_results[0]->GetLocationsManager();
     if (locations->current.contains(LOCAL_FILE_SERVICE_KEY)) return true;
 
     std::exception_ptr first_error;
+    std::set<std::string> expired_accounts;
     for (const ServicePtr& service : client_.services.GetServices()) {  // in random order
         if (!locations->current.contains(service->GetServiceKey())) continue;
         try {
             if (DownloadFromService(*service, hash)) return true;
+            const auto* restricted = dynamic_cast<const ServiceRestricted*>(service.get());
+            const std::string text = restricted ? restricted->DescribeExpiredAccount() : "";
+            if (!text.empty()) expired_accounts.insert(text);
         } catch (const ShutdownException&) {
             throw;
         } catch (...) {
@@ -135,6 +142,7 @@ bool QuickDownloadManager::DownloadFile(const Hash& hash) {
         }
     }
     if (first_error) std::rethrow_exception(first_error);
+    refusals.merge(expired_accounts);
     return false;
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "client/media/store/FileImportJob.h"
@@ -45,8 +46,8 @@ private:
     void DoRun(std::set<Hash> remaining);
 
     // These return false when the service, or every service, is of no use for the file. They throw the first error
-    // when all that were tried have failed.
-    bool DownloadFile(const Hash& hash);
+    // when all that were tried have failed. A file that none has given away may add what the user can do about it.
+    bool DownloadFile(const Hash& hash, std::set<std::string>& refusals);
     bool DownloadFromService(Service& service, const Hash& hash);
 
     const Client client_;

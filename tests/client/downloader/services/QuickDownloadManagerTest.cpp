@@ -24,7 +24,7 @@ public:
         SerialisableDictionary arguments;
         arguments.Set("account", std::make_shared<repository::Account>(
                                      GenerateKey(), repository::AccountType::GenerateAdminAccountType(FILE_REPOSITORY),
-                                     1, std::nullopt));
+                                     1, expires));
         return {"application/json", repository::DumpTarvelArgsToNetworkBytes(arguments)};
     }
     bool CanDoWork(const ServiceKey&, int64_t) override { return true; }
@@ -34,6 +34,7 @@ public:
 
     const Hash gone = TestSite::GetFileHash(3);
     std::atomic<int> num_downloads = 0;
+    std::optional<int64_t> expires;  // the account
 };
 
 class QuickDownloads : public ImporterTest {
@@ -42,9 +43,9 @@ protected:
         const ServiceKey key = AddService(FILE_REPOSITORY, "repository");
         services_->Refresh(*db_);
         services_->GetSurroundings().network = &repository_;
-        auto service = std::static_pointer_cast<ServiceRepository>(services_->GetService(key));
-        service->SetCredentials(repository::Credentials("example.com", 45871, GenerateKey()));
-        service->SyncAccount(true);
+        service_ = std::static_pointer_cast<ServiceRepository>(services_->GetService(key));
+        service_->SetCredentials(repository::Credentials("example.com", 45871, GenerateKey()));
+        service_->SyncAccount(true);
         Run([&](TestDB& db) {
             for (int post : {1, 2, 3}) {
                 FileInfoManager info = MakeFileInfo();
@@ -58,6 +59,7 @@ protected:
     ~QuickDownloads() override { manager_->Shutdown(); }
 
     OneFileRepository repository_;
+    std::shared_ptr<ServiceRepository> service_;
     std::shared_ptr<QuickDownloadManager> manager_ = std::make_shared<QuickDownloadManager>(
         QuickDownloadManager::Client{GetImportContext().GetFileImportTools(), *services_, publisher_, schedulers_});
 };
@@ -78,6 +80,15 @@ TEST_F(QuickDownloads, AFileThatWasDeletedThereHoldsUpNoOther) {
     manager_->DownloadFiles({TestSite::GetFileHash(1), repository_.gone});
     ASSERT_TRUE(RunUntil([&] { return IsInLibrary(TestSite::GetFileHash(1)) && !shown_.Get().empty(); }));
     EXPECT_THAT(shown_.Get(), testing::ElementsAre(testing::HasSubstr("1 file could not be downloaded")));
+}
+
+TEST_F(QuickDownloads, AnExpiredAccountIsTold) {
+    repository_.expires = GetNow() + 1;
+    service_->SyncAccount(true);
+    clock_.Advance(2);
+    manager_->DownloadFiles({TestSite::GetFileHash(1), TestSite::GetFileHash(2)});
+    ASSERT_TRUE(RunUntil([&] { return !shown_.Get().empty(); }));
+    EXPECT_THAT(shown_.Get(), testing::ElementsAre(testing::HasSubstr("Your account on repository has expired.")));
 }
 
 TEST_F(QuickDownloads, AFileThatAlwaysFailsStopsNoOtherForGood) {
