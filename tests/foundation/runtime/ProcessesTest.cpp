@@ -16,8 +16,8 @@ std::vector<std::string> Shell(std::string script) {
 }
 
 bool Exists(const std::string& pid) {
-    return std::filesystem::exists("/proc/" + pid + "/exe") &&
-           !std::filesystem::read_symlink("/proc/" + pid + "/exe").empty();
+    std::error_code error;  // it may end at any moment
+    return !std::filesystem::read_symlink("/proc/" + pid + "/exe", error).empty();
 }
 
 TEST(Processes, ReadsBothStreamsHoweverMuchTheyHold) {
