@@ -207,7 +207,7 @@ TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
     EXPECT_EQ(Names{}, db.Read(names));
     EXPECT_EQ(2, db.caches_made_);
     ASSERT_EQ(1u, shown.Get().size());
-    EXPECT_NE(std::string::npos, shown.Get()[0].find("Recent changes may be lost"));
+    EXPECT_NE(std::string::npos, shown.Get()[0].find("may be lost, though it was shown as done"));
     db.WriteSynchronous(add, "two");
     EXPECT_EQ(Names{"two"}, Open().Read(names));
 }
