@@ -103,6 +103,9 @@ public:
     bool CurrentlyVeryIdle() { return idle_.CurrentlyVeryIdle(); }
     bool SystemBusy() override { return idle_.SystemBusy(); }
     bool JustWokeFromSleep() override { return TarvelController::JustWokeFromSleep(); }
+    std::optional<std::filesystem::path> GetTemporaryFolder() const override {
+        return TarvelController::GetTemporaryFolder();
+    }
     bool GoodTimeToStartBackgroundWork() override { return TarvelController::GoodTimeToStartBackgroundWork(); }
     void WaitUntilViewFree() override;  // the model is, and no thumbnails are loading
 

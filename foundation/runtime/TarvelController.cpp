@@ -72,7 +72,7 @@ void TarvelController::DAEMONPubSub() {
 void TarvelController::InitModel() {
     std::optional<TemporaryDirectory> temp_dir;
     try {
-        temp_dir = GetTempDir();
+        temp_dir = GetTempDirOfRun();
     } catch (...) {
         Print("Failed to initialise temp folder.");
     }

@@ -385,7 +385,8 @@ fs::path ClientFilesManager::GetFolderForImports() const {
             if (room->is_beside_database && room->bytes > ROOM_FOR_ANY_FILE) return room->folder;
             if (room->bytes > most.bytes) most = *room;
         }
-        if (has_answer) return most.folder.empty() ? GetCurrentTempDir() : most.folder;
+        if (!has_answer) continue;
+        return most.folder.empty() ? host_.GetTemporaryFolder().value_or(GetCurrentTempDir()) : most.folder;
     }
 }
 
@@ -421,9 +422,10 @@ TemporaryFile ClientFilesManager::MakeTemporaryCopy(const Path& source) const {
         CopyFile(source, copy.path(), OnDisk::LATER);
         return copy;
     };
-    if (fs::file_size(source) > MAX_SIZE_IN_TEMP_FOLDER) return copy_to(GetFolderForImports());
+    const auto temporary_folder = host_.GetTemporaryFolder();
+    if (!temporary_folder || fs::file_size(source) > MAX_SIZE_IN_TEMP_FOLDER) return copy_to(GetFolderForImports());
     try {
-        return copy_to(GetCurrentTempDir());
+        return copy_to(*temporary_folder);
     } catch (const TarvelException&) {
         return copy_to(GetFolderForImports());  // the temporary folder is full
     }

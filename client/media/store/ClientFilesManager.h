@@ -113,7 +113,8 @@ public:
     // file belongs to is known only once it was read.
     enum class Room { NOWHERE, SOMEWHERE, EVERYWHERE };
     Room FindRoom(uintmax_t size = 0) const;
-    // Copies a file that is to be imported: a large one to that folder, and others to the process's temporary folder.
+    // Copies a file that is to be imported, with its permissions: a large one to that folder, and others to the
+    // client's temporary folder. Only this user can look into either.
     TemporaryFile MakeTemporaryCopy(const Path& source) const;
     // Copies the file, or moves it if it lies in the folder for imports, and writes its thumbnail, if there is one.
     // With a stamp, a source that has been written to before it was copied is refused. The file may not be on the disk

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <string>
 
 #include <fmt/format.h>
@@ -18,6 +20,9 @@ public:
     virtual void ShowMessageAndWait(const std::string& title, const std::string& text) {
         ShowText(fmt::format("{}\n{}", title, text));
     }
+
+    // A private folder for copies of the user's files, which may be readable for everybody. It goes with the client.
+    virtual std::optional<std::filesystem::path> GetTemporaryFolder() const { return std::nullopt; }
 
     virtual bool JustWokeFromSleep() { return false; }  // the computer did; network drives may not be there yet
     virtual bool CurrentlyIdle() { return true; }       // the user is away

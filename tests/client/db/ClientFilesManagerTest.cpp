@@ -648,6 +648,16 @@ TEST_F(ClientFiles, TheMountPointOfAnUnpluggedDriveStaysEmpty) {
     EXPECT_TRUE(fs::is_empty(location_));
 }
 
+TEST_F(ClientFiles, OnlyTheLibraryGivesOthersWhatTheyMayRead) {
+    const fs::path original = WriteTemp(MakeJpeg(1));
+    constexpr auto mode = static_cast<fs::perms>(0644);
+    fs::permissions(original, mode);
+    const TemporaryFile copy = files_->MakeTemporaryCopy(original);
+    EXPECT_EQ(fs::perms::owner_all, fs::status(copy.path().parent_path()).permissions());
+    files_->AddFile(MakeHash(1), IMAGE_JPEG, copy.path());
+    EXPECT_EQ(mode, fs::status(files_->GetFilePath(MakeHash(1))).permissions());
+}
+
 TEST_F(ClientFiles, MovedFoldersAreFoundThoughAFileWasLostLongAgo) {
     std::vector<Hash> hashes;
     for (int i = 0; i < 30; ++i) hashes.push_back(*Import(MakeJpeg(i)).hash);

@@ -1,11 +1,16 @@
 #include <array>
+#include <csignal>
 #include <fstream>
 #include <linux/capability.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
+
+#include <gmock/gmock.h>
 
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/runtime/BootOptions.h"
 #include "foundation/runtime/system/FileCopies.h"
@@ -123,6 +128,25 @@ TEST(TemporaryFiles, AreDeletedLaterWhenStillInUse) {
     EXPECT_FALSE(is_deleted_after(601));  // forgotten
     fs::remove(path / "in the way");
     EXPECT_FALSE(is_deleted_after(300));
+}
+
+TEST(TemporaryFiles, AKilledProgramLeavesNoneForLong) {
+    const test::TemporaryFolder folder;
+    const ScopeExit restore([usual = GetCurrentTempDir()] { SetEnvTempDir(usual); });
+    SetEnvTempDir(folder.path());
+    const pid_t killed = fork();
+    if (killed == 0) {
+        const TemporaryDirectory left = GetTempDirOfRun();
+        std::ofstream(left.path() / "picture") << "private";
+        raise(SIGKILL);
+    }
+    waitpid(killed, nullptr, 0);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+
+    const TemporaryDirectory other = GetTempDir(), running = GetTempDirOfRun(), own = GetTempDirOfRun();
+    EXPECT_THAT(std::set<fs::path>(fs::directory_iterator(folder.path()), {}),
+                testing::UnorderedElementsAre(other.path(), running.path(), own.path()));
+    EXPECT_EQ(fs::status(own.path()).permissions(), fs::perms::owner_all);
 }
 
 TEST(TemporaryFiles, SetEnvTempDir) {
