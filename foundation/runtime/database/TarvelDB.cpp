@@ -478,7 +478,7 @@ void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes)
         lost_changes_ = true;
         ShowText(fmt::format(
             "The database hit a serious error and had to start anew from what was last saved. What was imported or "
-            "changed in the last {} seconds may be lost, though it was shown as done. {}",
+            "changed in the {} seconds before may be lost, though it was shown as done. {}",
             settings_.transaction_commit_time,
             MustCommitNow()
                 ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
