@@ -26,10 +26,11 @@ int64_t ToSeconds(int64_t nanoseconds) {
 
 }  // namespace
 
-std::optional<int64_t> ChangedSources::GetTimeToStore(const std::optional<FileStamp>& stamp) {
-    if (!stamp) return std::nullopt;
+void ChangedSources::StoreStamp(FileSeed& seed, const std::optional<FileStamp>& stamp) {
+    if (!stamp) return seed.SetSourceTime(std::nullopt);
     const int64_t time = ToSeconds(stamp->modified);
-    return std::abs(GetNow() - time) <= TIME_STEP ? std::nullopt : std::optional(time);
+    seed.SetSourceTime(std::abs(GetNow() - time) <= TIME_STEP ? std::nullopt : std::optional(time));
+    seed.SetSourceSize(stamp->size);
 }
 
 void ChangedSources::Look(const FileSeedPtr& seed) {
@@ -38,23 +39,27 @@ void ChangedSources::Look(const FileSeedPtr& seed) {
     const std::optional<FileStamp> stamp = StampSourceFile(summary.file_seed_data);
     const bool was_missing = summary.status == STATUS_VETOED && summary.note == MISSING_SOURCE;
     const bool may_work_now = was_missing || seed->HadFault();
-    if (!stamp || (!may_work_now && summary.source_time == ToSeconds(stamp->modified))) return;
+    if (!stamp) return;
+    const bool has_its_time = summary.source_time == ToSeconds(stamp->modified);
+    const std::optional<bool> has_its_size = seed->HasSourceSize(stamp->size);
+    if (has_its_time && has_its_size == true && !may_work_now) return;
 
     // Another attempt at a refused file does no harm, and one that was moved here may bring an old time with it.
     const bool is_refused = summary.status == STATUS_ERROR || summary.status == STATUS_VETOED;
     const int64_t latest = ToSeconds(is_refused ? std::max(stamp->modified, stamp->changed) : stamp->modified);
-    const bool is_suspect = may_work_now || summary.source_time || latest + TIME_STEP >= summary.modified;
+    const bool is_known_to_differ = summary.source_time && (!has_its_time || has_its_size);
+    const bool is_suspect = may_work_now || is_known_to_differ || latest + TIME_STEP >= summary.modified;
     if (!is_refused && seed->HasHash()) {
-        (is_suspect ? suspects_ : without_time_).push_back({seed, *stamp});
+        (is_suspect ? suspects_ : without_stamp_).push_back({seed, *stamp});
     } else if (!is_suspect) {
-        seed->SetSourceTime(ToSeconds(stamp->modified));
+        StoreStamp(*seed, stamp);
     } else if (summary.status != STATUS_SKIPPED) {  // without a hash, this may still be what the user skipped
         changed_.push_back(seed);
     }
 }
 
 void ChangedSources::CompareSizes(const std::function<bool()>& is_cancelled) {
-    for (const auto& chunk : SplitListIntoChunks(without_time_, SEEDS_PER_QUERY)) {
+    for (const auto& chunk : SplitListIntoChunks(without_stamp_, SEEDS_PER_QUERY)) {
         if (is_cancelled()) return;
         std::vector<Hash> hashes;
         for (const Suspect& file : chunk) hashes.push_back(*file.seed->GetHash());
@@ -67,7 +72,7 @@ void ChangedSources::CompareSizes(const std::function<bool()>& is_cancelled) {
             if (size != sizes.end() && size->second != chunk[i].stamp.size) {
                 suspects_.push_back(chunk[i]);
             } else {
-                chunk[i].seed->SetSourceTime(ToSeconds(chunk[i].stamp.modified));
+                StoreStamp(*chunk[i].seed, chunk[i].stamp);
             }
         }
     }
@@ -85,7 +90,7 @@ FileSeeds ChangedSources::Find(const std::function<void(size_t, size_t)>& progre
             if (!SourceHasHash(path, *seed->GetHash()) && !SourceHasSameContent(*seed)) {
                 changed_.push_back(seed);
             } else if (StampSourceFile(path) == stamp) {
-                seed->SetSourceTime(GetTimeToStore(stamp));
+                StoreStamp(*seed, stamp);
             }
         });
     }

@@ -367,7 +367,7 @@ bool ImportFolderRun::TextFileMayFollow(const FileSeed& seed) {
 
 void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
     const std::optional<FileStamp> stamp = StampSourceFile(seed->GetData());
-    seed->SetSourceTime(ChangedSources::GetTimeToStore(stamp));
+    ChangedSources::StoreStamp(*seed, stamp);
     seed->ImportPath(cache_, settings_.file_import_options, settings_.mimes, &imports_ahead_);
 
     if (!seed->IsSuccessful() && HasLostSource(*seed)) {

@@ -15,8 +15,11 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t MIN_SOURCE_AGE = 30;
-constexpr const char* CONTENT = "content";                 // a kind of hash; the database knows the others
 constexpr int64_t EARLIEST_SOURCE_TIME = -62'135'596'800;  // the year 1, so that differences of times never overflow
+
+// Kinds of hashes of which only the queue knows.
+constexpr const char* CONTENT = "content";
+constexpr const char* SIZE = "size";
 
 }  // namespace
 
@@ -91,6 +94,11 @@ std::optional<Hash> FileSeed::GetHash() const {
 
 Bytes FileSeed::GetContentHash() const {
     return FindHash(CONTENT).value_or(Bytes());
+}
+
+std::optional<bool> FileSeed::HasSourceSize(int64_t size) const {
+    const auto known = FindHash(SIZE);
+    return known ? std::optional(known->str() == std::to_string(size)) : std::nullopt;
 }
 
 std::optional<Bytes> FileSeed::FindHash(std::string_view kind) const {
@@ -235,6 +243,10 @@ void FileSeed::StoreHash(const std::string& kind, const Bytes& hash) {
 void FileSeed::SetSourceTime(std::optional<int64_t> time) {
     Lock lock(lock_);
     state_.source_time = time;
+}
+
+void FileSeed::SetSourceSize(int64_t size) {
+    StoreHash(SIZE, Bytes(std::to_string(size)));
 }
 
 void FileSeed::SetStatus(ImportStatus status, std::string note) {

@@ -72,6 +72,7 @@ public:
     bool HasHash() const { return GetHash().has_value(); }
     // What GetContentHash returned for a path that was imported. Empty: it is not known.
     Bytes GetContentHash() const;
+    std::optional<bool> HasSourceSize(int64_t size) const;  // nothing when none is known
     bool IsDeleted() const { return GetStatus() == STATUS_DELETED; }
     bool IsSuccessful() const;  // new, or already in the database
     // Whether its work ended by an error that says nothing about the file of a path, such as a full disk.
@@ -98,6 +99,7 @@ public:
     void SetHash(const std::optional<Hash>& hash);
     void SetContentHash(const Bytes& hash);
     void SetSourceTime(std::optional<int64_t> time);
+    void SetSourceSize(int64_t size);  // of a path's file when it was worked
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
     void Normalise();  // changes the identity, so not while the seed is queued. Throws URLClassException

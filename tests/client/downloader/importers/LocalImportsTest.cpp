@@ -419,16 +419,23 @@ TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
 }
 
 TEST_F(LocalImports, AFileThatWasReplacedSinceItsImportIsImportedFirst) {
-    PutPicture("a.png", 1, 1000);
+    // With the same time and size, which no check notices.
+    const auto put_file = [this](int number) {
+        std::string file = test::MakeTestPicture(number);
+        file.resize(1000);
+        SetTime(Put("a.png", file), 1000);
+        return GetSHA256(Bytes(file));
+    };
+    put_file(1);
     PutPicture("b.png", 2, 1000);
     Check();
-    PutPicture("a.png", 3, 1000);  // with the same time, which no check notices
+    const Hash replaced = put_file(3);
     PutPicture("c.png", 4);
     SetAllActions(IMPORT_FOLDER_DELETE);
     Check();
     EXPECT_THAT(List(source_.path()), ElementsAre("a.png"));
     Check();
-    EXPECT_TRUE(IsInLibrary(GetHash(3)));
+    EXPECT_TRUE(IsInLibrary(replaced));
     EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
@@ -448,6 +455,11 @@ TEST_F(LocalImports, AFolderImportsWhatHasReplacedAFile) {
     Check();
     EXPECT_EQ("3 successful", GetStatus());
     for (int i = 1; i <= 4; ++i) EXPECT_TRUE(IsInLibrary(GetHash(i))) << i;
+
+    // Cameras without a clock give the same time to all.
+    PutPicture("photo.png", 5, 1000, "more");
+    Check();
+    EXPECT_TRUE(IsInLibrary(GetSHA256(Bytes(test::MakeTestPicture(5) + "more"))));
 }
 
 // A FAT drive shifts all times with daylight saving.
