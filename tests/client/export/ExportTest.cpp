@@ -64,6 +64,7 @@ int Examine(const char* path, struct stat* status, int flags) {
 }
 
 int ExamineOnDrive(const char* path, struct stat* status, int flags) {
+    if (Refuses(path)) return -1;  // as a share that a file manager mounted; a stick just finds nothing
     const int result = Examine(path, status, flags);
     if (has_windows_rules) ++status->st_uid;
     if (has_drive && strstr(path, "/stick")) ++status->st_dev;
