@@ -1,5 +1,6 @@
 #include "client/media/rendering/ImageRenderer.h"
 
+#include "client/media/places/KnownTroubles.h"
 #include "client/media/rendering/TarvelBitmap.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/ReportErrors.h"
@@ -12,9 +13,19 @@ ImageRenderer::ImageRenderer(FileInfoManager file_info, ClientFilesManager& file
 void ImageRenderer::Load() {
     Lock lock(load_lock_);
     if (ready_) return;
-    failed_ = !ReportErrors([this] {
-        pixels_ = LoadPixelArray(files_.GetFilePath(file_info_.hash, file_info_.mime), file_info_.mime, options_);
-    });
+    static KnownTroubles drives;  // one that is away fails each picture, and those that are loaded ahead
+    const std::string drive = files_.GetLocation(FileStoreFolders::GetFilePrefix(file_info_.hash)).string();
+    bool is_known = false;
+    const auto load = [&] {
+        try {
+            pixels_ = LoadPixelArray(files_.GetFilePath(file_info_.hash, file_info_.mime), file_info_.mime, options_);
+            drives.IsNew(drive, "");
+        } catch (const DirectoryMissingException&) {
+            is_known = !drives.IsNew(drive, "away");
+            throw;
+        }
+    };
+    failed_ = !ReportErrors(load, [&] { is_known ? PrintException() : ShowException(); });
     if (failed_) pixels_ = {{1, 1}, 4, AllocateEmptyPixels(4)};
     ready_ = true;
 }

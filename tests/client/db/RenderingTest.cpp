@@ -75,6 +75,22 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     EXPECT_EQ(shown.Get().size(), 2);
 }
 
+TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBack) {
+    std::vector<MediaResultPtr> pictures;
+    for (int i = 0; i < 5; ++i) pictures.push_back(GetMedia(*Import(MakeJpeg(i)).hash));
+    const auto cache = std::make_shared<RenderedImageCache>(workers_, *files_, options_, LegacyOptions());
+    test::ShownErrors shown;
+    const auto unplugged = folder_ / "unplugged";
+    std::filesystem::rename(location_, unplugged);
+    for (int i : {0, 1}) EXPECT_TRUE(cache->LoadNow(*pictures[i])->HasFailed());
+    EXPECT_EQ(shown.Get().size(), 1);
+    std::filesystem::rename(unplugged, location_);
+    EXPECT_FALSE(cache->LoadNow(*pictures[2])->HasFailed());
+    std::filesystem::rename(location_, unplugged);
+    for (int i : {3, 4}) EXPECT_TRUE(cache->LoadNow(*pictures[i])->HasFailed());
+    EXPECT_EQ(shown.Get().size(), 2);
+}
+
 TEST_F(Rendering, AnEvictedImageThatIsStillHeldIsNotDecodedAgain) {
     const auto first = GetMedia(*Import(MakeJpeg(1)).hash), second = GetMedia(*Import(MakeJpeg(2)).hash);
     LegacyOptions legacy;
