@@ -111,9 +111,11 @@ TarvelBitmapPtr ThumbnailCache::GetThumbnail(const MediaResultPtr& file) {
         ThumbnailLoader::Result loaded;
         LogErrors([&] { loaded = loader_.Load(file); });
         TarvelBitmapPtr bitmap = loaded.pixels ? GenerateTarvelBitmapFromPixelArray(loaded.pixels) : GetIcon("tarvel");
+        const bool is_lost = !loaded.pixels && !HasFolders(file->GetHash());
 
         Lock lock(lock_);
         if (generation != generation_) continue;  // the thumbnail size may have changed
+        if (is_lost) lost_.insert(file->GetHash());
         if (loaded.needs_regeneration) {
             regeneration_queue_.emplace(MakeKey(*file), file);
             changed_.NotifyAll();
@@ -131,6 +133,7 @@ void ThumbnailCache::Clear() {
         waterfall_queue_.clear();
         silent_queue_.clear();
         regeneration_queue_.clear();
+        lost_.clear();
         changed_.NotifyAll();
     }
     publisher_.pub(topic::redraw_all_thumbnails);
@@ -183,6 +186,7 @@ void ThumbnailCache::DAEMONWaterfall() {
         ReportErrors([this] {
             RenderBatch();
             RegenerateOne();
+            LoadThoseThatAreBack();
         });
     }
 }
@@ -193,6 +197,7 @@ bool ThumbnailCache::WaitForWork() {
     while (!shutdown_ && !IsThreadShuttingDown()) {
         if (!silent_queue_.empty() && GetUptime() > next_attempt_) waterfall_queue_.merge(silent_queue_);
         if (!waterfall_queue_.empty()) return true;
+        if (!lost_.empty() && GetUptime() > next_look_) return true;
         // Regeneration yields to the GUI thread, which draws the published batches.
         if (!regeneration_queue_.empty() && !publisher_.WorkToDo() && !publisher_.DoingWork()) return true;
         changed_.WaitFor(lock_, regeneration_queue_.empty() ? 1 : 0.02);
@@ -260,6 +265,42 @@ void ThumbnailCache::RegenerateOne() {
     const auto regenerate = [self = shared_from_this(), file] { self->loader_.Regenerate(file); };
     if (!files_.CallWithFolder(FileStoreFolders::GetFilePrefix(file->GetHash()), regenerate))
         maintenance_.ScheduleJob({file->GetHash()}, REGENERATE_FILE_DATA_JOB_FORCE_THUMBNAIL);
+}
+
+bool ThumbnailCache::HasFolders(const Hash& hash) const {
+    const auto exists = [this](const std::string& prefix) {
+        const auto found = std::make_shared<bool>(false);
+        const auto look = [found, folder = files_.GetLocation(prefix) / prefix] {
+            std::error_code error;
+            *found = std::filesystem::exists(folder, error);
+        };
+        return files_.CallWithFolder(prefix, look) && *found;
+    };
+    return exists(FileStoreFolders::GetThumbnailPrefix(hash)) && exists(FileStoreFolders::GetFilePrefix(hash));
+}
+
+void ThumbnailCache::LoadThoseThatAreBack() {
+    std::vector<Hash> files;
+    {
+        Lock lock(lock_);
+        if (lost_.empty() || GetUptime() <= next_look_) return;
+        next_look_ = GetUptime() + SECONDS_BETWEEN_ATTEMPTS;
+        files.assign(lost_.begin(), lost_.end());
+    }
+    std::map<std::pair<std::filesystem::path, std::filesystem::path>, bool> known;  // one look for all of a drive
+    std::erase_if(files, [&](const Hash& hash) {
+        const auto [found, is_new] = known.try_emplace({files_.GetLocation(FileStoreFolders::GetThumbnailPrefix(hash)),
+                                                        files_.GetLocation(FileStoreFolders::GetFilePrefix(hash))});
+        if (is_new) found->second = HasFolders(hash);
+        return !found->second;
+    });
+    if (files.empty()) return;
+    {
+        Lock lock(lock_);
+        for (const Hash& hash : files) lost_.erase(hash);
+    }
+    publisher_.pub(topic::clear_thumbnails, files);
+    publisher_.pub(topic::new_thumbnails, files);
 }
 
 }  // namespace tarvel::client

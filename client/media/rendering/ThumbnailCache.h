@@ -3,6 +3,7 @@
 #include <compare>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -34,7 +35,7 @@ inline constexpr Topic<> redraw_all_thumbnails{"redraw_all_thumbnails"};
 // The thumbnails in memory, at the size in the user's options. A file without a thumbnail gets the icon of its type,
 // and one whose thumbnail cannot be loaded the icon "tarvel". Pages queue the files that they show with Waterfall; a
 // background thread loads them, the cheapest types first, and publishes topic::waterfall_thumbnails. Those on a drive
-// that gives no answer follow when it is back.
+// that gives no answer, or is not there, follow when it is back.
 //
 // Thread-safe. The controller owns one in a shared_ptr.
 class ThumbnailCache : public std::enable_shared_from_this<ThumbnailCache> {
@@ -82,6 +83,8 @@ private:
     Batch GetBatch() const;
     void RenderBatch();
     void RegenerateOne();
+    bool HasFolders(const Hash& hash) const;  // those of the file and of its thumbnail
+    void LoadThoseThatAreBack();
 
     Publisher& publisher_;
     ClientFilesManager& files_;
@@ -95,6 +98,8 @@ private:
     Queue waterfall_queue_ GUARDED_BY(lock_);
     Queue silent_queue_ GUARDED_BY(lock_);  // files on drives that gave no answer
     double next_attempt_ GUARDED_BY(lock_) = 0;
+    std::set<Hash> lost_ GUARDED_BY(lock_);  // files that have the icon because a folder of theirs was not there
+    double next_look_ GUARDED_BY(lock_) = 0;
     Queue regeneration_queue_ GUARDED_BY(lock_);
     uint64_t generation_ GUARDED_BY(lock_) = 0;  // rises when the cache is cleared; a load begun before is not cached
     bool shutdown_ GUARDED_BY(lock_) = false;

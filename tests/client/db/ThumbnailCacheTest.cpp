@@ -160,6 +160,24 @@ TEST_F(ThumbnailCacheTest, ThoseOnASilentDriveFollowWhenItIsBack) {
     EXPECT_TRUE(is_rendered(away));
 }
 
+TEST_F(ThumbnailCacheTest, ThoseOnAnUnpluggedDriveFollowWhenItIsBack) {
+    const MediaResultPtr file = AddFile(1);
+    MoveToDrive(FileStoreFolders::GetThumbnailPrefix(file->GetHash()));
+    const auto drive = MoveToDrive(FileStoreFolders::GetFilePrefix(file->GetHash()));
+    publisher_.Process();
+    cache_->Start(workers_);
+    std::filesystem::rename(drive, folder_ / "unplugged");
+    const TarvelBitmapPtr placeholder = cache_->GetThumbnail(file);
+    EXPECT_EQ(cache_->GetCachedThumbnail(*file), placeholder);
+    std::filesystem::rename(folder_ / "unplugged", drive);
+    EXPECT_TRUE(PassTimeUntil([&] {
+        publisher_.Process();
+        return !cache_->HasThumbnailCached(*file);
+    }));
+    EXPECT_EQ(cache_->GetThumbnail(file)->GetSize(), (Resolution{150, 75}));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("A thumbnail error has occurred.")));
+}
+
 TEST_F(ThumbnailCacheTest, OneThatIsDueDuringASilenceIsMadeLater) {
     const MediaResultPtr file = AddFile(1);
     SetThumbnail(file, MakeJpeg(3, 50, 25));
