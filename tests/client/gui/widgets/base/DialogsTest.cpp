@@ -217,6 +217,29 @@ TEST_F(Dialogs, GTKsOwnWindowInTheWindowBeforeGetsTheFocusBack) {
     closing->Close();
 }
 
+TEST_F(Dialogs, TheWindowBeforeIsNotHiddenByOthersThatFloatBesideIt) {
+    wxWindow* const other = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "other"));
+    wxWindow* const before = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "before"));
+    const auto get_place = [](wxWindow* window) {
+        GList* const windows = gdk_screen_get_window_stack(gdk_screen_get_default());
+        const gint place = g_list_index(windows, gtk_widget_get_window(window->GetHandle()));
+        g_list_free_full(windows, g_object_unref);
+        return place;
+    };
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        gdk_window_raise(gtk_widget_get_window(other->GetHandle()));
+        ASSERT_TRUE(WaitFor([&] { return get_place(other) > get_place(before); }));
+        Click(dialog, "close");
+    });
+    DialogNullipotent dialog(before, "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+    EXPECT_TRUE(WaitFor([&] { return get_place(before) > get_place(other); }));
+    before->Close();
+    other->Close();
+}
+
 class EditLongFormPanel : public EditPanel<std::string> {
 public:
     explicit EditLongFormPanel(wxWindow* parent) : EditPanel(parent) {
