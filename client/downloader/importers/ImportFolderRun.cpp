@@ -92,7 +92,9 @@ void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
     const auto is_copy = [](const Move& move) {
         return move.left == MergedSource::SPARE && !PathsAreSame(move.source, move.destination);
     };
-    if (std::ranges::any_of(moves, is_copy)) SyncDisk(folder);
+    // Who pulls out a FAT drive loses also what was only renamed on it a moment ago.
+    const auto is_at_risk = [&](const Move& move) { return move.left == MergedSource::GONE || is_copy(move); };
+    if (std::ranges::any_of(moves, is_at_risk)) SyncDisk(folder);
     const auto was_replaced = [&](const Move& move) {
         return is_copy(move) && StampSourceFile(move.source) != move.stamp;
     };
