@@ -45,7 +45,7 @@ std::function<void()> on_sync;           // of a whole disk
 std::atomic<bool> loses_writes = false;  // on a disk whose driver is a program
 
 bool Refuses(const char* path) {
-    if (!has_windows_rules || (!strpbrk(path, "\\:*?\"<>|") && !strstr(path, "/con."))) return false;
+    if (!has_windows_rules || !strpbrk(path, "\\:*?\"<>|")) return false;
     errno = EINVAL;
     return true;
 }
