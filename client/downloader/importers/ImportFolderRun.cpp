@@ -147,7 +147,7 @@ void ImportFolderRun::CheckAndImport() {
 
     if (!IsDriveReady(settings_.path, GetFullName(), is_asked_)) return;
     if (std::error_code error; !fs::is_directory(settings_.path, error)) {
-        if (!is_asked_ && cache_.WorkToDo()) return ShowLostDrive();
+        if (!is_asked_) return ShowLostDrive();  // most cards are pulled out once all is imported
         throw TarvelException(
             fmt::format("Path \"{}\" does not seem to exist, or is not a directory.", settings_.path.string()));
     }
