@@ -467,6 +467,7 @@ void ClientFilesManager::Store(const Hash& hash, Mime mime, const Path& source,
     const bool is_from_there = source.parent_path().filename() == UNFINISHED_FOLDER && IsTemporaryName(source);
     if (!is_from_there || !AreOnOneDisk(source, unfinished)) {
         copy = GetTempPath({}, unfinished);
+        copy->handle().Close();  // a Windows share lets nobody replace an open file
         const bool is_there = Exists(folders_.Load()->GetFilePath(hash, mime));
         CopyFile(source, copy->path(), is_there ? OnDisk::NOW : OnDisk::LATER);
         // Not asked of a file in our own folder, since on a FAT drive an unchanged file may get another stamp.

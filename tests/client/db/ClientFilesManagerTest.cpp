@@ -1,6 +1,7 @@
 #include <csignal>
 #include <future>
 #include <sys/mount.h>
+#include <sys/stat.h>
 
 #include <gmock/gmock.h>
 
@@ -19,6 +20,24 @@
 #include "tests/support/ShownErrors.h"
 #include "tests/support/SilentDrive.h"
 #include "tests/support/client/FileStore.h"
+
+namespace {
+std::atomic<bool> is_share = false;  // of Windows: it lets nobody replace an open file
+}
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+    struct stat target, open;
+    std::error_code error;
+    if (is_share && stat(to, &target) == 0) {
+        for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", error)) {
+            if (stat(entry.path().c_str(), &open) != 0 || open.st_ino != target.st_ino || open.st_dev != target.st_dev)
+                continue;
+            errno = EACCES;
+            return -1;
+        }
+    }
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
 
 namespace tarvel::client {
 
@@ -84,6 +103,12 @@ protected:
     const fs::path name_ = fs::path(prefix_) / (hash_.ToHex() + ".jpg");
     const fs::path drive_ = folder_ / "drive";
 };
+
+TEST_F(ClientFiles, AWindowsShareTakesNewFiles) {
+    is_share = true;
+    ScopeExit restore([] { is_share = false; });
+    CheckAllFilesAreThere({*Import(MakeJpeg(1)).hash});
+}
 
 TEST_F(ClientFiles, AWrongNameIsFoundAndSetRight) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
