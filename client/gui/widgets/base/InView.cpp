@@ -209,19 +209,21 @@ gboolean HandOver(GtkWidget* widget, GdkFrameClock*, gpointer) {
     const bool is_next = widget == next_window;
     if (is_next && !HasAppeared(widget)) return G_SOURCE_CONTINUE;
     GdkWindow* const shown = gtk_widget_get_window(widget);
-    GdkWindow* const focus = FindFocus();
+    GdkWindow* const focus = is_next ? FindFocus() : nullptr;
     if (!gtk_window_get_accept_focus(GTK_WINDOW(widget))) {
         gtk_window_set_accept_focus(GTK_WINDOW(widget), true);
         next_window_since = time;
         // Asks the window manager first: some lose keys when a program moves the focus itself.
         if (is_next) gdk_window_focus(shown, focus ? time : GetLastPressTime());
         if (is_next) RaiseWithParents(widget);
-        // At once, as GNOME may move it now.
-        gdk_window_set_modal_hint(shown, gtk_window_get_modal(GTK_WINDOW(widget)));
-    } else if (is_next && focus) {
+    } else if (focus) {
         // It may never have lost it, except to a window that closed before it was painted.
         focus == shown ? TellFocus(widget) : SetFocus(shown);
     }
+    // As soon as it is modal, GNOME drops the keys for the window before, and may move this one.
+    const bool is_modal = gtk_window_get_modal(GTK_WINDOW(widget));
+    if (is_modal != gdk_window_get_modal_hint(shown) && (!focus || focus == shown))
+        gdk_window_set_modal_hint(shown, is_modal);
     return is_next;
 }
 
