@@ -10,7 +10,7 @@
 class wxMenu;
 class wxWindow;
 
-// The desktop's own message box and file choosers. The parent may be null. GUI thread only.
+// Message boxes, and the desktop's own file choosers. The parent may be null. GUI thread only.
 
 namespace tarvel::client {
 

@@ -318,7 +318,6 @@ void NoteOpening(wxTopLevelWindow* window) {
     FinishPressSoon();  // it may have posted who gets its focus
     g_clear_weak_pointer(&next_window);
     GtkWidget* const opening = window->GetHandle();
-    if (!opening) return;  // a message box of the toolkit, which makes it later, and has deleted it when it closes
     KeepFocusBefore(opening);
     SetNextWindow(opening);
 }
@@ -327,7 +326,7 @@ void NoteClosing(wxTopLevelWindow* window) {
     NoteChange();
     GtkWidget* const closing = window->GetHandle();
     GtkWidget* const remaining = FindRemaining(window);
-    const bool gets_keys = !closing || closing == next_window || gtk_window_is_active(GTK_WINDOW(closing));
+    const bool gets_keys = closing == next_window || gtk_window_is_active(GTK_WINDOW(closing));
     if (!gets_keys || !GetShownWindow(remaining) || !FindFocus()) return;
     if (GdkWindow* const shown = GetShownWindow(closing)) gdk_window_set_modal_hint(shown, false);
     SetNextWindow(remaining);

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "client/gui/widgets/base/BetterStaticText.h"
 #include "client/gui/widgets/base/Clipboard.h"
 #include "client/gui/widgets/base/Colours.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
 #include "foundation/base/text/Text.h"

@@ -4,8 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "client/gui/widgets/base/BetterStaticText.h"
 #include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
 

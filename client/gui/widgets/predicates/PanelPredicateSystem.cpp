@@ -1,9 +1,9 @@
 #include "client/gui/widgets/predicates/PanelPredicateSystem.h"
 
+#include "client/gui/widgets/base/BetterStaticText.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/Choices.h"
 
 namespace tarvel::client {

@@ -9,7 +9,7 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
-#include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/base/BetterStaticText.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "client/media/search/FileSearchContext.h"

@@ -334,11 +334,18 @@ TEST_F(Dialogs, ADisabledButtonGetsTheFocusBackAndMeanwhileEscapeCloses) {
     EditInDialog<EditWithButtonPanel>(main_frame(), "edit");
 }
 
-TEST_F(Dialogs, AMessageBoxHasNoWindowBeforeAndAfterIt) {
+TEST_F(Dialogs, TypingOnDoesNotCloseAMessageBox) {
     GetDesktopHooks().show_message = {};
     Activate(*main_frame());
+    OnNextDialog([](wxDialog& box) {
+        Activate(box);
+        wxUIActionSimulator hand;
+        for (const int key : {int{'A'}, int{WXK_RETURN}}) hand.Char(key);
+        EXPECT_FALSE(WaitFor([&] { return !box.IsModal(); }, 0.5));
+        ASSERT_TRUE(WaitFor([&] { return FindControl(box, "ok").HasFocus(); }));
+        hand.Char(WXK_RETURN);
+    });
     ShowMessageBox(main_frame(), "No files were found.");
-    EXPECT_THAT(TakeMessageBoxes(), ElementsAre("No files were found."));
 }
 
 TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {

@@ -1,4 +1,4 @@
-#include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/base/BetterStaticText.h"
 
 #include <unordered_map>
 

@@ -25,7 +25,8 @@ class QuestionPause {
 public:
     enum Start {
         FROM_THE_BEGINNING,
-        FROM_THE_FIRST_LETTER,  // and only if a key in an entry box has opened the question (see UnenteredText.h)
+        FROM_THE_FIRST_LETTER,
+        IF_TYPING,  // so, too, but only if a key in an entry box has opened the question (see UnenteredText.h)
     };
     QuestionPause(NewDialog& question, Start start);
     ~QuestionPause();

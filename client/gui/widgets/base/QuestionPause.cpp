@@ -1,4 +1,4 @@
-#include "client/gui/widgets/questions/QuestionPause.h"
+#include "client/gui/widgets/base/QuestionPause.h"
 
 #include <cstdlib>
 
@@ -49,7 +49,7 @@ wxButton* EnableButtons(wxWindow& window, bool enable) {
 }  // namespace
 
 QuestionPause::QuestionPause(NewDialog& question, Start start) : question_(question), start_(start) {
-    if (start == FROM_THE_FIRST_LETTER && !IsTypingInEntryBox()) return;
+    if (start == IF_TYPING && !IsTypingInEntryBox()) return;
     g_signal_connect(question_.GetHandle(), "event", G_CALLBACK(TakeKey), this);
     question_.Bind(wxEVT_CHAR_HOOK, &QuestionPause::EventCharHook, this);
     question_.Bind(wxEVT_CLOSE_WINDOW, &QuestionPause::EventClose, this);
