@@ -116,11 +116,10 @@ void FrameGUI::BindEvents() {
         this,
         {.filenames = [this](const std::vector<std::filesystem::path>& paths) { ImportFiles(paths); },
          .url = [this](const std::string& text) { url_router_->ImportURLFromDragAndDrop(text); },
-         .media =
-             [this](const Bytes& page_key, const std::vector<Hash>& hashes) {
-                 MediaDragAndDropDropped(*notebook_, page_key, hashes, wxGetMouseState());
-             },
-         .page = [this](const Bytes& page_key) { PageDragAndDropDropped(*notebook_, page_key, wxGetMouseState()); }}));
+         .media = [this](const Bytes& page_key, const std::vector<Hash>& hashes,
+                         const wxMouseState& mouse) { MediaDragAndDropDropped(*notebook_, page_key, hashes, mouse); },
+         .page = [this](const Bytes& page_key,
+                        const wxMouseState& mouse) { PageDragAndDropDropped(*notebook_, page_key, mouse); }}));
 
     auto choose_page = [this](wxMouseEvent&) { EventNewPageFromScreenPosition(*notebook_, wxGetMousePosition()); };
     Bind(wxEVT_LEFT_DCLICK, choose_page);

@@ -2,6 +2,7 @@
 
 #include <glib.h>
 
+#include <wx/utils.h>
 #include <wx/window.h>
 
 #include "client/gui/widgets/base/FileDrag.h"
@@ -43,20 +44,24 @@ FileDropTarget::FileDropTarget(wxWindow* parent, DropCallbacks callbacks)
     SetDataObject(composite);
 }
 
-wxDragResult FileDropTarget::OnData(wxCoord, wxCoord, wxDragResult proposed) {
+wxDragResult FileDropTarget::OnData(wxCoord x, wxCoord y, wxDragResult proposed) {
+    wxMouseState mouse = wxGetMouseState();
+    mouse.SetPosition(parent_->ClientToScreen(wxPoint(x, y)));
     if (!GetData()) return proposed;
     auto* composite = static_cast<wxDataObjectComposite*>(GetDataObject());
     const wxDataFormat format = composite->GetReceivedFormat();
     wxDataObjectSimple* object = composite->GetObject(format, wxDataObject::Set);
     if (auto* bytes = dynamic_cast<wxCustomDataObject*>(object)) {
-        return Receive(format, std::string(static_cast<const char*>(bytes->GetData()), bytes->GetSize()), proposed);
+        return Receive(format, std::string(static_cast<const char*>(bytes->GetData()), bytes->GetSize()), proposed,
+                       mouse);
     }
     auto* text = dynamic_cast<wxTextDataObject*>(object);
     return text ? Receive(wxDF_UNICODETEXT, text->GetText().utf8_string(), proposed) : proposed;
 }
 
 // Nothing here may throw: an exception that leaves a drop target ends the program.
-wxDragResult FileDropTarget::Receive(const wxDataFormat& format, const std::string& data, wxDragResult proposed) {
+wxDragResult FileDropTarget::Receive(const wxDataFormat& format, const std::string& data, wxDragResult proposed,
+                                     const wxMouseState& mouse) {
     if (format == wxDF_FILENAME) {
         const URIList list = ParseURIList(data);
         for (const std::string& link : list.links) Receive(wxDF_UNICODETEXT, link, proposed);
@@ -70,14 +75,14 @@ wxDragResult FileDropTarget::Receive(const wxDataFormat& format, const std::stri
         return wxDragCopy;
     }
     if (format == wxDataFormat(MEDIA_DRAG_FORMAT) && callbacks_.media) {
-        parent_->CallAfter([call = callbacks_.media, data] {
+        parent_->CallAfter([call = callbacks_.media, data, mouse] {
             const DraggedMedia media = DraggedMedia::Decode(data);
-            if (media.page_key) call(*media.page_key, media.hashes);
+            if (media.page_key) call(*media.page_key, media.hashes, mouse);
         });
         return wxDragMove;
     }
     if (format == wxDataFormat(PAGE_TAB_DRAG_FORMAT) && callbacks_.page) {
-        parent_->CallAfter([call = callbacks_.page, data] { call(Bytes(data)); });
+        parent_->CallAfter([call = callbacks_.page, data, mouse] { call(Bytes(data), mouse); });
         return wxDragMove;
     }
     return wxDragNone;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <wx/dnd.h>
+#include <wx/mousestate.h>
 
 #include "foundation/base/Bytes.h"
 
@@ -14,12 +15,12 @@ namespace tarvel::client {
 
 inline constexpr char PAGE_TAB_DRAG_FORMAT[] = "application/tarvel-page-tab";  // the raw page key
 
-// A kind of drop without a callback is ignored.
+// A kind of drop without a callback is ignored. The mouse is as it was at the drop: the hand may have moved on since.
 struct DropCallbacks {
     std::function<void(const std::vector<std::filesystem::path>&)> filenames = {};
     std::function<void(const std::string& text)> url = {};
-    std::function<void(const Bytes& source_page_key, const std::vector<Hash>&)> media = {};
-    std::function<void(const Bytes& page_key)> page = {};
+    std::function<void(const Bytes& source_page_key, const std::vector<Hash>&, const wxMouseState&)> media = {};
+    std::function<void(const Bytes& page_key, const wxMouseState&)> page = {};
 };
 
 // Receives files, text, thumbnails and page tabs that are dropped on a window:
@@ -35,7 +36,8 @@ public:
     wxDragResult OnData(wxCoord x, wxCoord y, wxDragResult proposed) override;
 
     // Hands over data of one of the accepted formats. Returns what the source is told has been done with it.
-    wxDragResult Receive(const wxDataFormat& format, const std::string& data, wxDragResult proposed);
+    wxDragResult Receive(const wxDataFormat& format, const std::string& data, wxDragResult proposed,
+                         const wxMouseState& mouse = {});
 
 private:
     wxWindow* const parent_;

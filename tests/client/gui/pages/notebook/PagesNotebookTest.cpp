@@ -72,7 +72,9 @@ protected:
         int ticks = 0;
         handler.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
             if (moves.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-            if (++ticks == 3) RunProcess({"xdotool", "mouseup", "1"});
+            if (++ticks != 3) return;
+            // The hand moves on at once.
+            RunProcess({"xdotool", "mouseup", "1", "mousemove", std::to_string(from.x), std::to_string(from.y)});
         });
         timer.Start(50);
         EXPECT_TRUE(WaitFor([&] { return ticks > 3; }));
@@ -472,9 +474,10 @@ TEST_F(PagesNotebookTest, TabsAndFilesAreDraggedWithTheMouse) {
 
 TEST_F(PagesNotebookTest, ADropTargetTellsFilesFromLinks) {
     std::vector<std::string> received;
-    FileDropTarget target(&frame(), {.filenames = [&](const auto& paths) { received.push_back(paths.at(0)); },
-                                     .url = [&](const std::string& text) { received.push_back(text); },
-                                     .media = [&](const Bytes&, const auto&) { received.push_back("media"); }});
+    FileDropTarget target(&frame(),
+                          {.filenames = [&](const auto& paths) { received.push_back(paths.at(0)); },
+                           .url = [&](const std::string& text) { received.push_back(text); },
+                           .media = [&](const Bytes&, const auto&, const auto&) { received.push_back("media"); }});
     EXPECT_EQ(target.Receive(wxDF_FILENAME, "file:///a%20b/%C3%A9.png\r\n", wxDragMove), wxDragNone);
     EXPECT_EQ(target.Receive(wxDF_FILENAME, "https://example.com/1\r\n", wxDragMove), wxDragCopy);
     EXPECT_EQ(target.Receive(wxDataFormat(MEDIA_DRAG_FORMAT), "[null, []]", wxDragCopy), wxDragMove);
