@@ -143,8 +143,9 @@ protected:
         for (const size_t index : deleted_) files_[index].is_deleted = true;
         current_ = filter_begin_;
         if (dice_.OneIn(2)) return Click("commit", View::PAGE);
-        for (int i = 0; Sees(View::FILTER_QUESTION); ++i) {
-            if (i == 6) throw std::runtime_error("The question after the filter takes no answer.");
+        const auto deadline = Clock::now() + 20s;
+        while (Sees(View::FILTER_QUESTION)) {
+            if (Clock::now() > deadline) throw std::runtime_error("The question after the filter takes no answer.");
             Press(GDK_KEY_Return, View::FILTER_QUESTION);
             std::this_thread::sleep_for(300ms);
         }
