@@ -61,6 +61,21 @@ bool RunChooserDialog(wxDialog& chooser) {
     return RunNativeDialog(chooser);
 }
 
+// Can be selected and copied. It is GTK that wraps it, as the copy must not have line breaks of ours.
+class MessageText : public BetterStaticText {
+public:
+    MessageText(wxWindow* parent, std::string_view text) : BetterStaticText(parent, text) {
+        auto* const label = GTK_LABEL(GetHandle());
+        gtk_label_set_selectable(label, true);
+        gtk_label_set_line_wrap_mode(label, PANGO_WRAP_WORD_CHAR);
+        gtk_label_set_max_width_chars(label, 60);
+        InvalidateBestSize();
+    }
+
+private:
+    wxSize DoGetBestSize() const override { return wxControl::DoGetBestSize(); }  // that of labels is for one line
+};
+
 bool FitsOnScreen(std::string_view text) {
     return text.size() / 60 + static_cast<size_t>(std::ranges::count(text, '\n')) < 30;
 }
@@ -139,8 +154,9 @@ void ShowMessageBox(wxWindow* parent, std::string_view text, std::string_view ti
     if (auto show = GetDesktopHooks().show_message) return show(std::string(title), std::string(text));
     Dialog dialog(parent, title, FramePosition::CENTER);
     auto* ok = new wxButton(&dialog, wxID_OK, "ok");
+    ok->SetDefault();
     if (FitsOnScreen(text)) {
-        dialog.SetContent(Column({Grow(WrappedText(&dialog, text, 480)), ButtonRow({ok})}));
+        dialog.SetContent(Column({Grow(new MessageText(&dialog, text)), ButtonRow({ok})}));
     } else {
         auto* box = new wxTextCtrl(&dialog, wxID_ANY, ToWx(text), wxDefaultPosition, wxDefaultSize,
                                    wxTE_MULTILINE | wxTE_READONLY);

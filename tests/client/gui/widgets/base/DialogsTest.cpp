@@ -8,6 +8,7 @@
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/Clock.h"
 #include "tests/support/SilentDrive.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -346,6 +347,29 @@ TEST_F(Dialogs, TypingOnDoesNotCloseAMessageBox) {
         hand.Char(WXK_RETURN);
     });
     ShowMessageBox(main_frame(), "No files were found.");
+}
+
+TEST_F(Dialogs, TheTextOfAMessageBoxIsShownWholeAndCanBeCopied) {
+    GetDesktopHooks().show_message = {};
+    Activate(*main_frame());
+    std::string text = "This cannot be read: ";
+    for (int n = 0; n < 12; ++n) text += "/a_folder_whose_name_fills_most_of_a_line";
+    ToClipboard("something else");
+    OnNextDialog([&](wxDialog& box) {
+        Activate(box);
+        auto& label = Find<BetterStaticText>(box);
+        PangoLayout* const lines = gtk_label_get_layout(GTK_LABEL(label.GetHandle()));
+        int height = 0;
+        pango_layout_get_pixel_size(lines, nullptr, &height);
+        EXPECT_LE(height, label.GetSize().y);
+        wxUIActionSimulator hand;
+        hand.MouseMove(label.ClientToScreen(wxPoint(30, 5)));
+        ClickMouse();
+        for (const char key : {'A', 'C'}) hand.Char(key, wxMOD_CONTROL);
+        EXPECT_TRUE(WaitFor([&] { return GetClipboardText() == text; })) << GetClipboardText();
+        hand.Char(WXK_RETURN);
+    });
+    ShowMessageBox(main_frame(), text);
 }
 
 TEST_F(Dialogs, AFolderIsTakenAsTypedAndMustExist) {
