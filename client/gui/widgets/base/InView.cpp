@@ -224,7 +224,7 @@ gboolean HandOver(GtkWidget* widget, GdkFrameClock*, gpointer) {
     const bool is_modal = gtk_window_get_modal(GTK_WINDOW(widget));
     if (is_modal != gdk_window_get_modal_hint(shown) && (!focus || focus == shown))
         gdk_window_set_modal_hint(shown, is_modal);
-    return is_next;
+    return is_next || !HasAppeared(widget);  // frames that nobody asks for are not painted
 }
 
 void SetNextWindow(GtkWidget* window) {

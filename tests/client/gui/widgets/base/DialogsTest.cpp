@@ -349,6 +349,15 @@ TEST_F(Dialogs, TypingOnDoesNotCloseAMessageBox) {
     ShowMessageBox(main_frame(), "No files were found.");
 }
 
+TEST_F(Dialogs, AWindowCountsAsSeenAlsoIfAnotherOneOpensAtOnce) {
+    wxFrame first(nullptr, wxID_ANY, "first"), second(nullptr, wxID_ANY, "second");
+    for (wxFrame* frame : {&first, &second}) {
+        NoteOpening(frame);
+        frame->Show();
+    }
+    EXPECT_TRUE(WaitFor([&] { return HasAppeared(first.GetHandle()) && HasAppeared(second.GetHandle()); }, 10));
+}
+
 TEST_F(Dialogs, TheTextOfAMessageBoxIsShownWholeAndCanBeCopied) {
     GetDesktopHooks().show_message = {};
     Activate(*main_frame());
