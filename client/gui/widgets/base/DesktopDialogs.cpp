@@ -73,7 +73,7 @@ public:
     }
 
 private:
-    wxSize DoGetBestSize() const override { return wxControl::DoGetBestSize(); }  // that of labels is for one line
+    wxSize DoGetBestSize() const override { return GTKGetPreferredSize(m_widget); }  // that of labels is for one line
 };
 
 bool FitsOnScreen(std::string_view text) {
