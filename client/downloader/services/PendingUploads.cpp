@@ -142,6 +142,7 @@ void UploadToRepository(const ImportContext& client, ServiceRestricted& service,
         service.Request(POST, "update", arguments, {.popup = popup});
         updates = update->GetClientsideContentUpdates();
     }
+    // FetchAccount would have menus made anew after each piece.
     const auto account =
         service.Request(GET, "account", {}, {.popup = popup}).GetArguments().Get<AccountPtr>("account");
     if (GetPermissions(*account) != plan.permissions) {
