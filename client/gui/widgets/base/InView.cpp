@@ -330,6 +330,9 @@ void NoteClosing(wxTopLevelWindow* window) {
     if (!gets_keys || !GetShownWindow(remaining) || !FindFocus()) return;
     if (GdkWindow* const shown = GetShownWindow(closing)) gdk_window_set_modal_hint(shown, false);
     SetNextWindow(remaining);
+    // The dialog may have brought its parent to the front, above the viewer in which the user was.
+    if (remaining != GetTLP(window->GetParent())->GetHandle())
+        gdk_window_focus(gtk_widget_get_window(remaining), GetServerTime());
     SetFocus(gtk_widget_get_window(remaining));
     RaiseWithParents(remaining);
 }
