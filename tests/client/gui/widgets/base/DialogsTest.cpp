@@ -218,27 +218,45 @@ TEST_F(Dialogs, GTKsOwnWindowInTheWindowBeforeGetsTheFocusBack) {
     closing->Close();
 }
 
+bool IsAbove(const wxWindow* window, const wxWindow* other) {
+    GList* const windows = gdk_screen_get_window_stack(gdk_screen_get_default());
+    const auto get_place = [&](const wxWindow* which) {
+        return g_list_index(windows, gtk_widget_get_window(which->GetHandle()));
+    };
+    const bool is_above = get_place(window) > get_place(other);
+    g_list_free_full(windows, g_object_unref);
+    return is_above;
+}
+
 TEST_F(Dialogs, TheWindowBeforeIsNotHiddenByOthersThatFloatBesideIt) {
     wxWindow* const other = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "other"));
     wxWindow* const before = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "before"));
-    const auto get_place = [](wxWindow* window) {
-        GList* const windows = gdk_screen_get_window_stack(gdk_screen_get_default());
-        const gint place = g_list_index(windows, gtk_widget_get_window(window->GetHandle()));
-        g_list_free_full(windows, g_object_unref);
-        return place;
-    };
     OnNextDialog([&](wxDialog& dialog) {
         Activate(dialog);
         gdk_window_raise(gtk_widget_get_window(other->GetHandle()));
-        ASSERT_TRUE(WaitFor([&] { return get_place(other) > get_place(before); }));
+        ASSERT_TRUE(WaitFor([&] { return IsAbove(other, before); }));
         Click(dialog, "close");
     });
     DialogNullipotent dialog(before, "typing");
     dialog.SetPanel(new TypingPanel(&dialog));
     dialog.ShowModal();
-    EXPECT_TRUE(WaitFor([&] { return get_place(before) > get_place(other); }));
+    EXPECT_TRUE(WaitFor([&] { return IsAbove(before, other); }));
     before->Close();
     other->Close();
+}
+
+TEST_F(Dialogs, AMessageOfTheMainWindowDoesNotLeaveItAboveTheViewer) {
+    auto* const viewer = new FrameThatTakesScrollablePanel(main_frame(), "viewer", "regular_dialog", false);
+    viewer->SetPanel(new TypingPanel(viewer));
+    Activate(*viewer);
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        ASSERT_TRUE(WaitFor([&] { return IsAbove(main_frame(), viewer); }));
+        Click(dialog, "no");
+    });
+    Confirm(main_frame(), "Really?");
+    EXPECT_TRUE(WaitFor([&] { return IsAbove(viewer, main_frame()); }));
+    viewer->Close();
 }
 
 class EditLongFormPanel : public EditPanel<std::string> {
