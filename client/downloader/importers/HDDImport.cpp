@@ -24,6 +24,10 @@ ServiceKeysToTags ReadOldTags(const JsonValue& value) {
     return tags;
 }
 
+std::filesystem::path GetFolder(const FileSeed& seed) {
+    return std::filesystem::path(seed.GetData()).parent_path();
+}
+
 }  // namespace
 
 HDDImport::HDDImport(const std::vector<std::filesystem::path>& paths, FileImportOptionsPtr file_import_options,
@@ -70,7 +74,7 @@ FileSeedPtr HDDImport::ChooseNextFile() const {
     const auto is_ready = [this](const FileSeedPtr& seed) {
         if (!delete_after_success_) return true;
         if (waiting_.contains(seed)) return false;
-        if (!MustWaitForSource(*seed)) return true;
+        if (!MustWaitForSource(*seed, GetFolder(*seed))) return true;
         waiting_.insert(seed);
         return false;
     };
@@ -106,11 +110,11 @@ void HDDImport::DeleteImportedSource(const FileSeed& seed, const FileStamp& stam
             }
             MakeImportsDurable();
             if (!StampSourceFile(path)) return;
-            const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+            const std::filesystem::path folder = GetFolder(seed);
             if (std::filesystem::canonical(folder) != folder) {
                 throw TarvelException("A link led to this file. It may belong elsewhere, so it was not deleted.");
             }
-            if (MayStillArrive(path)) {
+            if (MayStillArrive(path, folder)) {
                 throw TarvelException(
                     "Another computer or user may still be writing this file, so it was not deleted.");
             }

@@ -150,7 +150,7 @@ TEST_F(LocalImports, APageDeletesOnlyWhatIsSafelyImported) {
     test::TemporaryFolder elsewhere;
     fs::create_directory_symlink(elsewhere.path(), source_ / "link");
     const fs::path linked = PutPicture("link/linked.png", 6);
-    const fs::path arriving = PutPicture("mnt/home/new/arriving.png", 7, GetNow());  // a network drive for this program
+    const fs::path arriving = PutPicture("mnt/home/new/arriving.png", 7);  // a network drive for this program
     mkfifo((source_ / "pipe").c_str(), 0600);
     auto import = Reload(HDDImport(
         {good, Put("text.png", "no picture"), source_ / "gone", source_ / "pipe", without_tags,
@@ -403,6 +403,29 @@ TEST_F(LocalImports, APictureThatIsReplacedWhileItMovesIsNotLost) {
     for (const std::string& name : List(destination_.path())) moved.insert(GetHashFromPath(destination_ / name));
     EXPECT_TRUE(moved.contains(GetHash(2)));
     EXPECT_THAT(List(source_.path()), IsEmpty());
+}
+
+// The system gives the times here, and the client's clock is years behind it.
+TEST_F(LocalImports, AFolderLearnsTheClockOfANetworkDrive) {
+    const fs::path folder = PutPicture("mnt/home/new/old.png", 1, time(nullptr) - 3600).parent_path();
+    SetTime(folder, 1000);
+    Check();
+    EXPECT_EQ(FileStamp(folder).modified / 1'000'000'000, 1000);  // it keeps its files, so nothing may be written there
+    SetAllActions(IMPORT_FOLDER_DELETE);
+    Edit([](ImportFolder::Settings& settings) {
+        settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
+            .load_from_neighbouring_txt_files = true;
+    });
+    Check();
+    EXPECT_THAT(List(folder), IsEmpty());
+
+    PutPicture("mnt/home/new/arriving.png", 2);
+    PutPicture("mnt/home/new/without text file.png", 3, 1000);
+    Check();
+    EXPECT_THAT(List(folder), ElementsAre("arriving.png", "without text file.png"));
+    clock_.Advance(60);
+    Check();
+    EXPECT_THAT(List(folder), IsEmpty());
 }
 
 TEST_F(LocalImports, AFileThatIsBeingWrittenWaits) {
