@@ -77,7 +77,7 @@ private:
     static std::optional<int64_t> CreateFile(const fs::path& folder) {
         try {
             TemporaryFile file = GetTempPath(".part", folder);  // import folders pass over such names
-            file.handle().Close();
+            file.handle().Close();  // empty: Windows' shares show this computer's time for what it has just written
             return FileStamp(file.path()).modified / 1'000'000'000;
         } catch (const TarvelException&) {
             return std::nullopt;

@@ -95,7 +95,11 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     const int result = fstatat(AT_FDCWD, path, status, 0);
     status->st_dev += GetFakeDevice(path);
     if (strstr(path, NEW_PICTURES)) {
-        comes_by_network ? ++status->st_dev : ++status->st_uid;
+        if (comes_by_network) {
+            ++status->st_dev;
+        } else {
+            ++status->st_uid;
+        }
         status->st_ctim = status->st_mtim;  // by the test's clock
     }
     return result;
