@@ -211,8 +211,13 @@ TEST_F(Subscriptions, APausedRunWaitsForItsThread) {
         answer.delay = 0.6;
     });
     RunDaemon();
-    EXPECT_EQ("1 successful, 1 ignored", LoadQuery()->GetGallerySeedLog()->GetStatus().status);
-    EXPECT_EQ(0u, LoadQuery()->GetFileSeedCache()->size());
+    std::set<std::string> pages;
+    for (const char* name : {"pets", "second"}) {  // either may have come first
+        const SubscriptionQueryPtr query = Load(name)->GetQueries().at(0);
+        pages.insert(query->GetGallerySeedLog()->GetStatus().status);
+        EXPECT_EQ(0u, query->GetFileSeedCache()->size());
+    }
+    EXPECT_THAT(pages, testing::Contains("1 successful, 1 ignored"));
     EXPECT_EQ(1, site_.CountRequests());
 }
 
