@@ -248,8 +248,9 @@ void Controller::DoWorkBeforeShutdown() {
         pub(topic::splash_set_status_text, name);
         try {
             work();
+        } catch (const ShutdownException&) {
         } catch (...) {
-            PrintException();
+            ReportShutdownError();  // such as a session that could not be saved
         }
     }
 }
