@@ -212,6 +212,7 @@ int64_t RepositoryUpdates::ProcessDefinitions(const ServiceKey& service_key, con
         }
     });
     if (rows->IsFinished()) SetProcessed(service_id, hash);
+    connection_.Commit();  // the rows are used up: this cannot be done again
     return time.GetNumRows();
 }
 
@@ -253,6 +254,7 @@ int64_t RepositoryUpdates::ProcessContent(const ServiceKey& service_key, const H
     process_pairs(rows->new_parents, FIRST_NEW_PARENTS, rows->deleted_parents, TagPairs::PARENTS);
     process_pairs(rows->new_siblings, FIRST_PAIRS, rows->deleted_siblings, TagPairs::SIBLINGS);
     if (rows->IsFinished()) SetProcessed(service_id, hash);
+    connection_.Commit();  // the rows are used up: this cannot be done again
     return time.GetNumRows();
 }
 

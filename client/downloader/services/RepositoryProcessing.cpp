@@ -118,7 +118,6 @@ bool RepositorySync::Processing::ProcessUpdate(Stage& stage, const Hash& hash) {
         const int64_t num_rows = client_.db.WriteSynchronous(write, service_key_, hash, rows, slice_key, budget.work);
         const bool time_is_used = TimeHasPassedPrecise(start_time + budget.work);
         did_work_ = true;
-        client_.db.CommitChanges();
         rows_done += num_rows;
         stage.num_rows += num_rows;
 

@@ -35,8 +35,10 @@ public:
     void Do(std::function<void()> function) { steps_.push_back({nullptr, std::move(function)}); }
 
     // ---- for the database
-    void Run() const {
+    // What was published when the job was done for the first time is not published again.
+    void Run(bool for_the_first_time) const {
         for (const auto& step : steps_) {
+            if (step.topic && !for_the_first_time) continue;
             try {
                 step.run();
             } catch (...) {

@@ -73,9 +73,9 @@ void DatabaseConnection::Open() {
         };
         for (const auto& [schema, path] : external_paths_) attach(schema, path);
         attach("durable_temp", durable_temporary_path_);
-        commit_number_ = 0;
-        ForEachFile(
-            [this](const std::string& schema) { commit_number_ = std::max(commit_number_, GetCommitNumber(schema)); });
+        int64_t number = 0;
+        ForEachFile([&](const std::string& schema) { number = std::max(number, GetCommitNumber(schema)); });
+        commit_number_ = number;
     } catch (const std::exception&) {
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps"

@@ -66,6 +66,7 @@ public:
     void SetBeforeCommit(std::function<void()> work) { before_commit_ = std::move(work); }
     // Returns whether this class has ever committed to the files. It is false for files that another program made.
     bool HasCommits() const { return commit_number_ > 0; }
+    int64_t GetCommitNumber() const { return commit_number_; }  // another after each commit of writes
     // By their schema, the external files whose last commit is not that of the main file: they are new, or they or the
     // main file come from a backup. After the next commit of writes there are none.
     std::map<std::string, std::filesystem::path> GetFilesOfAnotherMoment();
@@ -76,6 +77,7 @@ public:
     bool HoldsWrites() const { return holds_writes_; }  // since the last commit
     // Whether it holds writes and began at least so many seconds ago.
     bool IsCommitDue(int64_t seconds) const;
+    int64_t CountChanges();  // of rows, since the files were opened
 
     const std::filesystem::path& GetFolder() const { return folder_; }
     const std::filesystem::path& GetMainPath() const { return main_path_; }
@@ -89,7 +91,6 @@ private:
     void ForEachFile(const std::function<void(const std::string& schema)>& work) const;  // all but the temporary ones
     void SetUpFile(const std::string& schema);
     void CheckCanCommit() const;
-    int64_t CountChanges();  // of rows, since the files were opened
     void SetCommitNumber(int64_t number);
 
     const std::filesystem::path folder_;

@@ -19,6 +19,12 @@ bool DatabaseJobQueue::Add(std::shared_ptr<JobDatabase> job) {
     return true;
 }
 
+void DatabaseJobQueue::PutBack(const std::vector<std::shared_ptr<JobDatabase>>& jobs) {
+    Lock lock(lock_);
+    jobs_.insert(jobs_.begin(), jobs.begin(), jobs.end());
+    size_ = jobs_.size();
+}
+
 std::shared_ptr<JobDatabase> DatabaseJobQueue::Take(double seconds) {
     // Callers that read in a loop come back within microseconds.
     SpinBriefly([this] { return size_ > 0; });

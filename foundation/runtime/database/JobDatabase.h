@@ -62,9 +62,9 @@ public:
 
     template <class Function>
     void Run(const Function& function) {
-        if constexpr (std::is_void_v<Result>) {
+        if (std::is_void_v<Result> || IsAnswered()) {  // then the caller has its result already
             std::apply(function, arguments_);
-        } else {
+        } else if constexpr (!std::is_void_v<Result>) {
             result_.emplace(std::apply(function, arguments_));
         }
     }

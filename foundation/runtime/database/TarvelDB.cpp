@@ -11,6 +11,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
+#include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/database/LostLocks.h"
@@ -196,7 +197,19 @@ void TarvelDB::DisplayCatastrophicError(const std::string& text) {
 // ---- from any thread
 
 void TarvelDB::CommitChanges() {
-    Read(commit_changes);
+    const bool had_lost_changes = lost_changes_;
+    for (int tries_left = settings_.max_redos;; --tries_left) {
+        try {
+            Read(commit_changes);
+            break;
+        } catch (const ShutdownException&) {
+            throw;
+        } catch (const std::exception&) {
+            if (tries_left <= 0) throw;
+            PrintException();  // the next try comes after what is done again
+        }
+    }
+    if (lost_changes_ && !had_lost_changes) throw DBException("Some of the latest changes could not be saved!");
 }
 
 void TarvelDB::Shutdown() {
@@ -265,6 +278,7 @@ void TarvelDB::MainLoop() {
         }
     }
     for (const auto& job : queue_.Close()) GiveUp(*job);
+    unsaved_.clear();
 
     try {
         CleanUpCaches();
@@ -276,7 +290,9 @@ void TarvelDB::MainLoop() {
     } catch (const OtherOwnerException& error) {
         LeaveToOtherOwner(error);
     } catch (...) {
-        ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
+        PrintException();
+        if (connection_.HoldsWrites()) ReportLostChanges();
+        connection_.Abandon();
     }
     if (!connection_.HasOtherOwner()) connection_.DeleteDurableTemporaryFile();
     loop_thread_ = std::thread::id();
@@ -288,11 +304,15 @@ void TarvelDB::ServeJobs() {
     std::optional<double> last_call;
     uint64_t known_losses = CountLostLocks();
     while (true) {
+        ForgetSavedJobs();
         if (shutdown_asked_.IsSet() || TG::model_shutdown) {
             // Others may need answers in order to end. But several that go on and on would keep the queue from ever
             // being empty.
             if (!last_call) last_call = GetNowPrecise() + LAST_CALLS;
-            if (queue_.Finish(TimeHasPassedPrecise(last_call))) return;
+            if (queue_.Finish(TimeHasPassedPrecise(last_call))) {
+                CommitOutsideJob();
+                if (unsaved_.empty() || connection_.IsOpen()) return;  // else its changes are lost, and done again
+            }
         }
         try {
             MakeReady();
@@ -303,19 +323,19 @@ void TarvelDB::ServeJobs() {
             PrintException();
             if (IsDiskFull()) {
                 RefuseJobs(settings_.retry_wait);
-                continue;
+                if (!last_call || unsaved_.empty()) continue;
             }
             // The jobs stay in the queue, in their order.
-            if (!queue_.IsEmpty() && ++failures > MAX_RETRIES) throw;
+            if ((!queue_.IsEmpty() || last_call) && ++failures > MAX_RETRIES) throw;
             shutdown_asked_.Wait(settings_.retry_wait);
             continue;
         }
 
         if (auto job = queue_.Take(1)) {
             if (TG::db_profile_mode) {
-                Profile("Profiling " + job->ToString(), [&] { ProcessJob(*job); });
+                Profile("Profiling " + job->ToString(), [&] { ProcessJob(job); });
             } else {
-                ProcessJob(*job);
+                ProcessJob(job);
             }
             queue_.SetDone();
         } else if (connection_.IsCommitDue(commit_time_)) {
@@ -349,7 +369,7 @@ void TarvelDB::RefuseJobs(double seconds) {
         if (!job) continue;
         if (!job->IsSynchronous()) lost_changes_ = true;
         try {
-            ManageDBError(*job, error);
+            ReportFailure(*job, error);
         } catch (...) {
             PrintException();
         }
@@ -360,11 +380,15 @@ void TarvelDB::RefuseJobs(double seconds) {
 
 // Opens the connection again after it broke or became old.
 void TarvelDB::MakeReady() {
-    if (!connection_.IsOpen()) connection_.Open();
+    if (!connection_.IsOpen()) {
+        connection_.Open();
+        num_changes_ = connection_.CountChanges();
+    }
     connection_.BeginImmediate();
     if (caches_are_stale_) {
         InitCaches();
         caches_are_stale_ = false;
+        RedoLostJobs();
     }
 }
 
@@ -379,12 +403,13 @@ void TarvelDB::CommitOutsideJob() {
             // Another program reads the files just now. Nothing is lost: try again in the next idle second.
             PrintException();
         } else {
-            ReportLostTransaction(std::current_exception(), connection_.HoldsWrites());
+            StartAnew(std::current_exception());
         }
     }
 }
 
-void TarvelDB::ProcessJob(JobDatabase& job) {
+void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
+    JobDatabase& job = *shared_job;
     {
         Lock lock(status_lock_);
         current_job_ = &job;
@@ -393,7 +418,6 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     bool writes = job.GetType() != JobType::READ;
     SetStatus(writes ? "db write locked" : "db read locked");
 
-    bool others_wrote = connection_.HoldsWrites();
     std::exception_ptr error;
     try {
         RunAction(job);
@@ -403,6 +427,7 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
             connection_.Commit();
         } else if (connection_.IsInTransaction()) {
             connection_.Save();
+            if (job.GetType() == JobType::WRITE) KeepUntilSaved(shared_job);
         }
     } catch (...) {
         error = std::current_exception();
@@ -411,13 +436,18 @@ void TarvelDB::ProcessJob(JobDatabase& job) {
     // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
     try {
         if (!error) {
-            after_job_.Run();
+            after_job_.Run(!job.IsAnswered());
         } else if (connection_.HasOtherOwner()) {  // whose changes may also look like damage
             connection_.Abandon();                 // the next pass ends the loop
             GiveUp(job);
         } else {
-            UndoJob(others_wrote && connection_.HoldsWrites());  // the job may have committed theirs
-            ManageDBError(job, error);
+            UndoJob();
+            if (job.IsAnswered() && caches_are_stale_) {
+                ForgetSavedJobs();               // it may have committed them before it broke
+                unsaved_.push_back(shared_job);  // the drive went away once more
+            } else {
+                ReportFailure(job, error);
+            }
         }
     } catch (...) {
         PrintException();
@@ -454,7 +484,7 @@ void TarvelDB::RunAction(JobDatabase& job) {
     handler->run(job);
 }
 
-void TarvelDB::UndoJob(bool others_wrote) {
+void TarvelDB::UndoJob() {
     try {
         connection_.Rollback();
         AfterRollback();
@@ -464,26 +494,67 @@ void TarvelDB::UndoJob(bool others_wrote) {
             fmt::format("When the transaction failed, attempting to rollback the database failed. Please restart the "
                         "{} as soon as is convenient.",
                         connection_.GetMainPath().stem().string()));
-        ReportLostTransaction(std::current_exception(), others_wrote);
+        StartAnew(std::current_exception());
     }
 }
 
-// The changes since the last commit are gone. If there were any, their callers were told that they are done.
-void TarvelDB::ReportLostTransaction(std::exception_ptr error, bool lost_writes) {
+// Jobs may also commit by themselves, and a commit that seemed to fail may have reached the files.
+void TarvelDB::ForgetSavedJobs() {
+    const int64_t number = connection_.GetCommitNumber();
+    if (std::exchange(last_commit_, number) >= number) return;
+    unsaved_.clear();
+    num_redos_ = 0;
+}
+
+void TarvelDB::KeepUntilSaved(const std::shared_ptr<JobDatabase>& job) {
+    ForgetSavedJobs();
+    const int64_t num_changes = connection_.CountChanges();
+    if (std::exchange(num_changes_, num_changes) != num_changes) unsaved_.push_back(job);
+}
+
+// The changes since the last commit are gone.
+void TarvelDB::StartAnew(std::exception_ptr error) {
     connection_.Abandon();
     caches_are_stale_ = true;
-    commit_time_ = 0;
+    if (settings_.max_redos == 0) commit_time_ = 0;
     PrintException(error);
-    if (lost_writes) {
-        lost_changes_ = true;
-        ShowText(fmt::format(
-            "The database hit a serious error and had to start anew from what was last saved. What was imported or "
-            "changed in the {} seconds before may be lost, though it was shown as done. {}",
-            settings_.transaction_commit_time,
-            MustCommitNow()
-                ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
-                : "Please restart the program as soon as is convenient."));
+}
+
+// The callers were told that these are done.
+void TarvelDB::RedoLostJobs() {
+    ForgetSavedJobs();
+    if (unsaved_.empty()) {
+        num_redos_ = 0;
+        return;
     }
+    if (++num_redos_ > settings_.max_redos) {
+        ReportLostChanges();
+    } else {
+        Print(fmt::format("The database does {} again that had not been saved.",
+                          ToHumanCount(std::ssize(unsaved_), "change")));
+        queue_.PutBack(unsaved_);
+    }
+    unsaved_.clear();
+}
+
+void TarvelDB::ReportFailure(JobDatabase& job, std::exception_ptr error) {
+    if (!job.IsAnswered()) return ManageDBError(job, std::move(error));
+    Print("The database could not do this again: " + job.ToString());
+    PrintException(error);
+    ReportLostChanges();
+}
+
+void TarvelDB::ReportLostChanges() {
+    lost_changes_ = true;
+    commit_time_ = 0;
+    if (std::exchange(told_of_lost_changes_, true)) return;
+    ShowText(fmt::format(
+        "The database hit a serious error and had to start anew from what was last saved. What was imported or changed "
+        "in the {} seconds before may be lost, though it was shown as done. {}",
+        settings_.transaction_commit_time,
+        MustCommitNow()
+            ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
+            : "Please restart the program as soon as is convenient."));
 }
 
 void TarvelDB::LeaveToOtherOwner(const OtherOwnerException& error) {

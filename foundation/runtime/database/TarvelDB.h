@@ -27,6 +27,9 @@ struct TarvelDBSettings {
     double update_wait = 2;                   // pause before each upgrade step, so that the user can see and stop it
     double retry_wait = 5;                    // pause before trying a broken connection again
     uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
+    // How often the actions whose changes a failed commit took away are run again. They must come to the same result
+    // then; one that uses up its arguments commits by itself.
+    int max_redos = 0;
 };
 
 // A program's database. One thread of its own has the connection; the other threads call actions, which it runs one by
@@ -37,7 +40,8 @@ struct TarvelDBSettings {
 //     db.WriteSynchronous(action::import_file, imported_file);   // waits for the result
 //
 // All of an action's changes are made, or none. They are on disk after at most `transaction_commit_time` seconds, and
-// when the program ends. A waiting caller gets the error of its action.
+// when the program ends. A waiting caller gets the error of its action. When a commit fails, as on a network drive that
+// was cut off, the database opens its files anew, and may run the actions again whose changes were lost (`max_redos`).
 //
 // A subclass supplies the schema, the steps that upgrade it, and the actions, each with the operation that serves it:
 //
@@ -205,10 +209,15 @@ private:
     void RefuseJobs(double seconds);
     void MakeReady();
     void CommitOutsideJob();
-    void ProcessJob(JobDatabase& job);
+    void ProcessJob(const std::shared_ptr<JobDatabase>& job);
     void RunAction(JobDatabase& job);
-    void UndoJob(bool others_wrote);
-    void ReportLostTransaction(std::exception_ptr error, bool lost_writes);
+    void UndoJob();
+    void ForgetSavedJobs();
+    void KeepUntilSaved(const std::shared_ptr<JobDatabase>& job);
+    void StartAnew(std::exception_ptr error);
+    void RedoLostJobs();
+    void ReportFailure(JobDatabase& job, std::exception_ptr error);
+    void ReportLostChanges();
     void LeaveToOtherOwner(const OtherOwnerException& error);
     void GiveUp(JobDatabase& job);
     void SetStatus(const char* status);
@@ -231,8 +240,14 @@ private:
     const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
 
     std::string takeover_;
-    bool caches_are_stale_ = false;  // reported changes were lost, and memory may still show them
+    bool caches_are_stale_ = false;  // the transaction was lost, and memory may still show its changes
     int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk
+    bool told_of_lost_changes_ = false;
+
+    std::vector<std::shared_ptr<JobDatabase>> unsaved_;  // what changed something since the last commit
+    int64_t last_commit_ = -1;                           // its number
+    int64_t num_changes_ = 0;                            // of rows, when the last one of them was done
+    int num_redos_ = 0;                                  // since the last commit
 };
 
 }  // namespace tarvel

@@ -17,6 +17,7 @@
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/Globals.h"
 #include "tests/support/Dice.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/client/ClientDatabase.h"
 
@@ -504,6 +505,11 @@ TEST_P(RandomChanges, LeaveEverythingRight) {
         } else {
             db_->WriteSynchronous(action::content_updates,
                                   std::make_shared<const ServiceKeysToContentUpdates>(MakeChanges(library)), true);
+        }
+        if (Random(4) == 0) {  // what was lost is done again
+            test::LoseCommits(1 + Random(2));
+            db_->CommitChanges();
+            test::LoseCommits(0);
         }
         publisher_.Process();
         Run([&](TestDB& db) {

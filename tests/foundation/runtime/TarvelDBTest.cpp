@@ -14,6 +14,7 @@
 #include "foundation/runtime/database/LostLocks.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/WorkerPools.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/WaitFor.h"
@@ -30,6 +31,7 @@ constexpr ReadAction<std::vector<int>()> notes{"notes"};
 constexpr WriteAction<void(int)> note{"note"};
 constexpr WriteAction<void(int)> fill{"fill"};
 constexpr WriteAction<void()> wait{"wait"};
+constexpr WriteAction<void(std::string)> add_once{"add_once"};
 constexpr WriteAction<void()> end_transaction{"end_transaction"};
 
 constexpr WriteAction<void()> lose_file{"lose_file"};
@@ -56,6 +58,10 @@ public:
         Serve(add_and_fail, [this](const std::string& name) {
             Add(name);
             throw DataMissing("no " + name);
+        });
+        Serve(add_once, [this](const std::string& name) {
+            if (std::exchange(has_added_once_, true)) throw DataMissing("no other " + name);
+            Add(name);
         });
         Serve(note, [this](int number) { db_.Execute("INSERT INTO notes VALUES (?);", number); });
         Serve(notes, [this] { return db_.QueryList<int>("SELECT number FROM notes;"); });
@@ -127,6 +133,7 @@ private:
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override { job.PutResult(error); }
 
     const Files files_;
+    bool has_added_once_ = false;
 };
 
 class TarvelDBTest : public testing::Test {
@@ -210,6 +217,34 @@ TEST_F(TarvelDBTest, FailedRollbackStartsAnewAndTellsTheUser) {
     EXPECT_NE(std::string::npos, shown.Get()[0].find("may be lost, though it was shown as done"));
     db.WriteSynchronous(add, "two");
     EXPECT_EQ(Names{"two"}, Open().Read(names));
+}
+
+// As on a network drive that is away for a moment.
+TEST_F(TarvelDBTest, DoesAgainWhatWasLostWithAFailedCommit) {
+    test::ShownErrors shown;
+    settings_.max_redos = 2;
+    TestDB& db = Open();
+    db.WriteSynchronous(add, "saved");
+    db.CommitChanges();
+    EXPECT_EQ(2, db.WriteSynchronous(add, "one"));
+    db.Write(add, "two");
+    EXPECT_THROW(db.WriteSynchronous(add_and_fail, "three"), DataMissing);
+    test::LoseCommits(2);
+    db.CommitChanges();
+    EXPECT_EQ((Names{"saved", "one", "two"}), db.Read(names));
+
+    db.Write(add, "four");
+    test::LoseCommits(1);
+    EXPECT_EQ((Names{"saved", "one", "two", "four"}), Open().Read(names));  // the last commit was the one at the end
+    EXPECT_THAT(shown.Get(), testing::IsEmpty());
+
+    db_->Write(add_once, "five");
+    db_->Write(add, "six");
+    test::LoseCommits(1);
+    EXPECT_THROW(db_->CommitChanges(), DBException);
+    EXPECT_EQ((Names{"saved", "one", "two", "four", "six"}), db_->Read(names));
+    EXPECT_TRUE(db_->HasLostChanges());
+    EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("may be lost, though it was shown as done")));
 }
 
 TEST_F(TarvelDBTest, EndsOnceAnotherProgramHasOpenedTheFiles) {

@@ -19,6 +19,13 @@ namespace {
 
 constexpr WriteAction<void(std::function<void()>)> run{"run"};
 
+// When the database does the job again, what the code refers to is gone.
+std::function<void()> Once(std::function<void()> code) {
+    return [left = std::make_shared<std::function<void()>>(std::move(code))] {
+        if (const auto function = std::exchange(*left, {})) function();
+    };
+}
+
 }  // namespace
 
 ClientDatabase::TestDB::TestDB(Publisher& publisher, Workers& workers, const std::filesystem::path& folder,
@@ -75,11 +82,11 @@ void ClientDatabase::RunUntilKilled(const std::function<void()>& code) {
 }
 
 void ClientDatabase::Run(std::function<void(TestDB&)> code) {
-    db_->WriteSynchronous(run, [&] { code(*db_); });
+    db_->WriteSynchronous(run, Once([&] { code(*db_); }));
 }
 
 void ClientDatabase::RunLater(std::function<void(TestDB&)> code) {
-    db_->Write(run, [this, code = std::move(code)] { code(*db_); });
+    db_->Write(run, Once([this, code = std::move(code)] { code(*db_); }));
 }
 
 ServiceKey ClientDatabase::AddService(ServiceType service_type, const std::string& name) {

@@ -25,6 +25,7 @@
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/downloader/ImporterTest.h"
 
 namespace tarvel::client {
@@ -594,21 +595,30 @@ TEST_F(LocalImports, AFaultOfTheLibraryDeletesNothing) {
     EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
-// As when the network drive of the database is cut off.
+// As when the network drive of the database is cut off for a moment, or for longer.
 TEST_F(LocalImports, AnOriginalStaysUntilItsRecordIsSafe) {
-    for (int i = 1; i <= 3; ++i) PutPicture(fmt::format("{}.png", i), i);
     SetAllActions(IMPORT_FOLDER_DELETE);
-    Check([&, is_cut = false]() mutable {
-        if (!std::exchange(is_cut, true)) db_->db_.Execute("ROLLBACK;");
-    });
-    EXPECT_EQ(0, CountCommittedFiles());
+    const auto check_three_and_lose_commits = [&](int first, int num_commits) {
+        for (int i = first; i < first + 3; ++i) PutPicture(fmt::format("{}.png", i), i);
+        bool is_cut = false;
+        Check([&] {
+            if (!std::exchange(is_cut, true)) test::LoseCommits(num_commits);
+        });
+    };
+    check_three_and_lose_commits(1, 1);
+    EXPECT_EQ(3, CountCommittedFiles());
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+    EXPECT_THAT(shown_.Get(), IsEmpty());
+
+    check_three_and_lose_commits(4, 4);
+    EXPECT_EQ(3, CountCommittedFiles());
     EXPECT_THAT(List(source_.path()), testing::SizeIs(3));
     EXPECT_THAT(shown_.Get(), testing::Contains(HasSubstr("may be lost")));
 
     Check();  // takes them out of the queue
     EXPECT_THAT(List(source_.path()), testing::SizeIs(3));
     Check();
-    EXPECT_EQ(3, CountCommittedFiles());
+    EXPECT_EQ(6, CountCommittedFiles());
     EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
