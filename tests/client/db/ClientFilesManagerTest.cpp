@@ -532,11 +532,12 @@ TEST_F(MovingAFolder, ACancelledMoveToAnotherNameOfTheSameFolderDeletesNothing) 
 // The mover stops waiting then, while the database goes on.
 TEST_F(MovingAFolder, AnEndOfTheClientInTheMiddleLosesNothing) {
     const auto job_key = std::make_shared<JobKey>();
-    const auto at_commit = [&] {
+    // Owns what it uses: when the test ends early, the database still calls it as it closes.
+    const auto at_commit = [job_key, file = drive_ / name_] {
         TG::model_shutdown = true;
         EXPECT_TRUE(test::WaitFor([&] { return job_key->IsDeleted(); }));
         // A kill here must find the file where the database still says.
-        EXPECT_TRUE(fs::exists(drive_ / name_));
+        EXPECT_TRUE(fs::exists(file));
         TG::model_shutdown = false;
     };
     db_->CommitChanges();

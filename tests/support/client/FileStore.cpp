@@ -34,9 +34,9 @@ FileStore::FileStore() {
     OpenStore();
 }
 
-// Workers may still use the database.
+// Workers may still use the database. There is none if a test ends while it is closed.
 FileStore::~FileStore() {
-    db_->Shutdown();
+    if (db_) db_->Shutdown();
     workers_.Shutdown();
     workers_.Join();
     Close();
