@@ -202,6 +202,50 @@ TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
     EXPECT_FALSE(Confirm(main_frame(), "Delete it for ever?", {.focus_no = true}));
 }
 
+// Takes each key, and puts it back later, with a mark.
+class InputMethod {
+public:
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    InputMethod() : id_(gtk_key_snooper_install(Take, nullptr)) {}
+    ~InputMethod() { gtk_key_snooper_remove(id_); }
+    G_GNUC_END_IGNORE_DEPRECATIONS
+
+private:
+    static gint Take(GtkWidget*, GdkEventKey* key, gpointer) {
+        if (key->state & GDK_MODIFIER_RESERVED_25_MASK) return false;
+        GdkEvent* const event = gdk_event_copy(reinterpret_cast<GdkEvent*>(key));
+        event->key.state |= GDK_MODIFIER_RESERVED_25_MASK;
+        const auto put_back = [](gpointer taken) -> gboolean {
+            gdk_event_put(static_cast<GdkEvent*>(taken));
+            gdk_event_free(static_cast<GdkEvent*>(taken));
+            return G_SOURCE_REMOVE;
+        };
+        g_timeout_add(150, put_back, event);
+        return true;
+    }
+
+    const guint id_;
+};
+
+TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
+    auto* const before = ShowInFrame<TypingPanel>(main_frame(), "before");
+    Activate(*before);
+    const InputMethod input_method;
+    OnNextDialog([&](wxDialog& dialog) {
+        Activate(dialog);
+        wxUIActionSimulator hand;
+        hand.Char(WXK_ESCAPE);
+        hand.Text("cat");
+        ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+    });
+    DialogNullipotent dialog(GetTLP(before), "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+    const auto& text = Find<TextCtrl>(*before);
+    EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
+    GetTLP(before)->Close();
+}
+
 // KWin takes a window that has the focus itself for left as soon as a menu closes.
 TEST_F(Dialogs, GTKsOwnWindowInTheWindowBeforeGetsTheFocusBack) {
     wxWindow* closing = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "typing"));
