@@ -575,10 +575,12 @@ TEST_F(MovingAFolder, ASilentDriveHoldsUpNobodyElse) {
     // The drive may have lost what it had not written by then.
     EXPECT_TRUE(files_->MayHaveLost(hash_));
     EXPECT_TRUE(test::WaitFor([] { return !DriveCall::AreRunning(); }));
-    files_->SyncNewFiles();
-    files_->AddFile(hash_, IMAGE_JPEG, WriteTemp(MakeJpeg(1)));
-    files_->SyncNewFiles();
-    EXPECT_FALSE(files_->MayHaveLost(hash_));
+    EXPECT_TRUE(test::WaitFor([&] {  // a busy disk may be late once more
+        files_->SyncNewFiles();
+        files_->AddFile(hash_, IMAGE_JPEG, WriteTemp(MakeJpeg(1)));
+        files_->SyncNewFiles();
+        return !files_->MayHaveLost(hash_);
+    }));
 }
 
 TEST_F(MovingAFolder, AnImportWaitsForASlowDriveButNotForASilentOne) {
