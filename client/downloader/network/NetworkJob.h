@@ -33,7 +33,8 @@ struct NetworkJobArguments {
     std::optional<std::string> body = {};  // bytes; sent as a URL-encoded form unless a Content-Type header is added
     std::filesystem::path body_path = {};  // a file that is sent instead of `body`, if not empty
     std::optional<std::string> referral_url = {};
-    std::optional<std::filesystem::path> temp_path = {};  // a successful answer is written there instead of into memory
+    // A file that exists: a successful answer is written there instead of into memory.
+    std::optional<std::filesystem::path> temp_path = {};
 };
 
 struct NetworkJobStatus {

@@ -242,12 +242,11 @@ void NetworkJob::Attempt::BeginAnswer(const HttpClientResponse& response) {
     if (to_file) OpenTempFile();
 }
 
-// Under the job's lock: once the job is done, its owner may have deleted the file, and it must not come back.
+// A disk may answer late, and the user interface asks the job for its state meanwhile: no lock is held here. The owner
+// made the file, and may have deleted it since the job was cancelled. It must not come back, so it is not created.
 void NetworkJob::Attempt::OpenTempFile() {
     const std::filesystem::path& path = *job_.arguments_.temp_path;
-    Lock lock(job_.lock_);
-    if (job_.done_.IsSet()) throw CancelledException("cancelled!");
-    file_ = FileDescriptor(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    file_ = FileDescriptor(open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
     if (!file_) ThrowCannotWrite(path);
 }
 

@@ -1,7 +1,13 @@
+#include <fcntl.h>
 #include <fstream>
+#include <future>
+#include <sys/stat.h>
+#include <thread>
 
 #include "client/core/import_options/FileImportOptions.h"
 #include "client/downloader/network/HttpClient.h"
+#include "foundation/runtime/system/FileDescriptor.h"
+#include "foundation/runtime/system/TemporaryFiles.h"
 #include "tests/client/downloader/network/EngineFixture.h"
 
 namespace tarvel::client {
@@ -67,7 +73,8 @@ TEST_F(Job, DecodesText) {
 
 TEST_F(Job, ACompressedAnswerThatEndsTooEarlyIsNotWhole) {
     const std::string gzip("\x1f\x8b\x08\0\0\0\0\0\0\x03\x4b\x4c\x4a\x06\0\xc2\x41\x24\x35\x03\0\0\0", 23);
-    const auto path = folder_.path() / "file";
+    const TemporaryFile file = GetTempPath({}, folder_.path());
+    const auto& path = file.path();
     for (const auto& temp_path : {std::optional<std::filesystem::path>(), std::optional(path)}) {
         server_.Serve("/", {.body = gzip, .headers = {{"Content-Encoding", "gzip"}}});
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "GET", {.temp_path = temp_path})), temp_path ? "" : "abc");
@@ -224,8 +231,10 @@ TEST_F(Job, RetriesAGetFromTheStartButNeverAPost) {
 
         server_.Serve("/good", {.body = "whole"});
         server_.Alter("/good", [&](WebAnswer& good) { good = answer; }, 1);
-        Finish(Make(server_.GetURL("/good"), "GET", {.temp_path = folder_.path() / "file"}));
-        EXPECT_EQ(std::filesystem::file_size(folder_.path() / "file"), 5);
+        const TemporaryFile file = GetTempPath({}, folder_.path());
+        const auto& path = file.path();
+        Finish(Make(server_.GetURL("/good"), "GET", {.temp_path = path}));
+        EXPECT_EQ(std::filesystem::file_size(path), 5);
 
         server_.ClearRequests();  // a connection is open now, which the library would resend on
         EXPECT_EQ(Finish(Make(server_.GetURL("/"), "POST")), error);
@@ -304,7 +313,8 @@ TEST_F(Job, CapsWhatGoesIntoMemory) {
     EXPECT_THAT(Get("/bomb"), HasSubstr("The url exceeded the max network size for this type of job, which is 100MB!"));
     EXPECT_THAT(Get("/headers"), HasSubstr("Exception"));
 
-    std::filesystem::path path = folder_.path() / "file";
+    const TemporaryFile file = GetTempPath({}, folder_.path());
+    const auto& path = file.path();
     EXPECT_EQ(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = path})), "");
     EXPECT_EQ(std::filesystem::file_size(path), 101 << 20);
     EXPECT_THAT(Finish(Make(server_.GetURL("/declared"), "GET", {.temp_path = "/dev/full"})),
@@ -359,14 +369,33 @@ TEST_F(Job, RefusesWhatIsNotPlainHTTP) {
 
 TEST_F(Job, ACancelledDownloadLeavesNoFile) {
     server_.Serve("/", {.body = "late", .delay = 0.05});
-    auto job = Add(Make(server_.GetURL("/"), "GET", {.temp_path = folder_.path() / "file"}));
+    const TemporaryFile file = GetTempPath({}, folder_.path());
+    const auto& path = file.path();
+    auto job = Add(Make(server_.GetURL("/"), "GET", {.temp_path = path}));
     engine_->ProcessJobs();
     ASSERT_TRUE(test::WaitFor([&] { return server_.CountRequests() > 0; }));
     job->Cancel();
-    std::filesystem::remove(folder_.path() / "file");
+    std::filesystem::remove(path);
     workers_.Shutdown();
     workers_.Join();
-    EXPECT_FALSE(std::filesystem::exists(folder_.path() / "file"));
+    EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(Job, CanBeCancelledWhileTheDriveOfItsFileDoesNotAnswer) {
+    server_.Serve("/", {.body = "late"});
+    const auto path = folder_.path() / "pipe";  // waits for a reader when it is opened
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    auto job = Add(Make(server_.GetURL("/"), "GET", {.temp_path = path}));
+    engine_->ProcessJobs();
+    const auto cancelled = std::async(std::launch::async, [&] {
+        EXPECT_TRUE(test::WaitFor([&] { return job->HasAnswer(); }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        job->Cancel();
+    });
+    EXPECT_EQ(cancelled.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    const FileDescriptor reader(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    workers_.Shutdown();
+    workers_.Join();
 }
 
 }  // namespace
