@@ -338,7 +338,7 @@ void TarvelDB::ServeJobs() {
                 ProcessJob(job);
             }
             queue_.SetDone();
-        } else if (connection_.IsCommitDue(commit_time_)) {
+        } else if (connection_.IsCommitDue(num_redos_ > 0 ? 0 : commit_time_)) {
             CommitOutsideJob();
         }
         const uint64_t losses = CountLostLocks();
@@ -418,11 +418,16 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
     bool writes = job.GetType() != JobType::READ;
     SetStatus(writes ? "db write locked" : "db read locked");
 
+    // An action that stopped half way may have used up its arguments. Whoever waits for it knows how to go on.
+    bool can_repeat = job.GetType() != JobType::WRITE || !job.IsSynchronous();
     std::exception_ptr error;
     try {
         RunAction(job);
+        can_repeat = true;
         if (writes) connection_.SetHoldsWrites();
-        if (connection_.IsCommitDue(writes && MustCommitNow() ? 0 : commit_time_)) {
+        // What was lost once is saved as soon as all of it is done again: a drive may come and go.
+        const bool must_commit = (num_redos_ > 0 && !job.IsAnswered()) || (writes && MustCommitNow());
+        if (connection_.IsCommitDue(must_commit ? 0 : commit_time_)) {
             SetStatus("db committing");
             connection_.Commit();
         } else if (connection_.IsInTransaction()) {
@@ -434,6 +439,7 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
     }
 
     // From here on the work is saved, or taken back. The caller must learn which, whatever else goes wrong.
+    bool repeats = false;
     try {
         if (!error) {
             after_job_.Run(!job.IsAnswered());
@@ -445,6 +451,12 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
             if (job.IsAnswered() && caches_are_stale_) {
                 ForgetSavedJobs();               // it may have committed them before it broke
                 unsaved_.push_back(shared_job);  // the drive went away once more
+            } else if (can_repeat && caches_are_stale_ && settings_.max_redos > 0 && repeated_ != shared_job &&
+                       !IsDiskFull()) {
+                PrintException(error);
+                repeated_ = shared_job;
+                queue_.PutBack({shared_job});
+                repeats = true;
             } else {
                 ReportFailure(job, error);
             }
@@ -452,7 +464,10 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
     } catch (...) {
         PrintException();
     }
-    job.PutResult(error);
+    if (!repeats) {
+        job.PutResult(error);
+        if (repeated_ == shared_job) repeated_.reset();
+    }
 
     after_job_.Forget();
     {

@@ -28,7 +28,7 @@ struct TarvelDBSettings {
     double retry_wait = 5;                    // pause before trying a broken connection again
     uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
     // How often the actions whose changes a failed commit took away are run again. They must come to the same result
-    // then; one that uses up its arguments commits by itself.
+    // then; one that uses up its arguments commits by itself, and has a caller who waits for it.
     int max_redos = 0;
 };
 
@@ -248,6 +248,7 @@ private:
     int64_t last_commit_ = -1;                           // its number
     int64_t num_changes_ = 0;                            // of rows, when the last one of them was done
     int num_redos_ = 0;                                  // since the last commit
+    std::shared_ptr<JobDatabase> repeated_;              // met a lost connection, and is run once more
 };
 
 }  // namespace tarvel

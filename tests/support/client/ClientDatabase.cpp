@@ -9,6 +9,7 @@
 #include "client/db/common/Schema.h"
 #include "client/media/RegisterMediaObjects.h"
 #include "foundation/base/Globals.h"
+#include "foundation/base/ScopeExit.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/base/serialisation/RegisterBaseObjects.h"
 #include "foundation/network/RegisterNetworkObjects.h"
@@ -82,7 +83,11 @@ void ClientDatabase::RunUntilKilled(const std::function<void()>& code) {
 }
 
 void ClientDatabase::Run(std::function<void(TestDB&)> code) {
-    db_->WriteSynchronous(run, Once([&] { code(*db_); }));
+    const auto waits = std::make_shared<bool>(true);  // later, what the code refers to is gone
+    ScopeExit go_on([&] { *waits = false; });
+    db_->WriteSynchronous(run, [&code, waits, this] {
+        if (*waits) code(*db_);
+    });
 }
 
 void ClientDatabase::RunLater(std::function<void(TestDB&)> code) {
