@@ -293,7 +293,9 @@ GtkWidget* FindRemaining(wxTopLevelWindow* closing) {
 constexpr guint PUT_BACK = GDK_MODIFIER_RESERVED_25_MASK;
 
 bool FollowAgain(GdkEventKey& key) {
-    if (GdkWindow* const next = TurnToNextWindow()) g_set_object(&key.window, next);
+    GdkWindow* next = TurnToNextWindow();
+    if (!next && !gdk_window_is_visible(key.window)) next = FindFocus();  // it closed some time ago
+    if (next) g_set_object(&key.window, next);
     FinishPressSoon();
     XIDeviceEvent event{};
     event.evtype = key.type == GDK_KEY_PRESS ? XI_KeyPress : XI_KeyRelease;

@@ -206,12 +206,13 @@ TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
 class InputMethod {
 public:
     G_GNUC_BEGIN_IGNORE_DEPRECATIONS
-    InputMethod() : id_(gtk_key_snooper_install(Take, nullptr)) {}
+    explicit InputMethod(guint delay_of_letters)
+        : delay_of_letters_(delay_of_letters), id_(gtk_key_snooper_install(Take, this)) {}
     ~InputMethod() { gtk_key_snooper_remove(id_); }
     G_GNUC_END_IGNORE_DEPRECATIONS
 
 private:
-    static gint Take(GtkWidget*, GdkEventKey* key, gpointer) {
+    static gint Take(GtkWidget*, GdkEventKey* key, gpointer self) {
         if (key->state & GDK_MODIFIER_RESERVED_25_MASK) return false;
         GdkEvent* const event = gdk_event_copy(reinterpret_cast<GdkEvent*>(key));
         event->key.state |= GDK_MODIFIER_RESERVED_25_MASK;
@@ -220,30 +221,34 @@ private:
             gdk_event_free(static_cast<GdkEvent*>(taken));
             return G_SOURCE_REMOVE;
         };
-        g_timeout_add(150, put_back, event);
+        const bool is_letter = key->keyval != GDK_KEY_Escape;
+        g_timeout_add(is_letter ? static_cast<InputMethod*>(self)->delay_of_letters_ : 150, put_back, event);
         return true;
     }
 
+    const guint delay_of_letters_;
     const guint id_;
 };
 
 TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
-    auto* const before = ShowInFrame<TypingPanel>(main_frame(), "before");
-    Activate(*before);
-    const InputMethod input_method;
-    OnNextDialog([&](wxDialog& dialog) {
-        Activate(dialog);
-        wxUIActionSimulator hand;
-        hand.Char(WXK_ESCAPE);
-        hand.Text("cat");
-        ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
-    });
-    DialogNullipotent dialog(GetTLP(before), "typing");
-    dialog.SetPanel(new TypingPanel(&dialog));
-    dialog.ShowModal();
-    const auto& text = Find<TextCtrl>(*before);
-    EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
-    GetTLP(before)->Close();
+    for (const guint delay_of_letters : {150, 900}) {  // as the dialog closes, and long after
+        auto* const before = ShowInFrame<TypingPanel>(main_frame(), "before");
+        Activate(*before);
+        const InputMethod input_method(delay_of_letters);
+        OnNextDialog([&](wxDialog& dialog) {
+            Activate(dialog);
+            wxUIActionSimulator hand;
+            hand.Char(WXK_ESCAPE);
+            hand.Text("cat");
+            ASSERT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
+        });
+        DialogNullipotent dialog(GetTLP(before), "typing");
+        dialog.SetPanel(new TypingPanel(&dialog));
+        dialog.ShowModal();
+        const auto& text = Find<TextCtrl>(*before);
+        EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat"; })) << text.GetText();
+        GetTLP(before)->Close();
+    }
 }
 
 // KWin takes a window that has the focus itself for left as soon as a menu closes.
