@@ -92,6 +92,16 @@ void Subscription::ReviveDead() {
     }
 }
 
+SerialisablePtr Subscription::DuplicateForOthers() const {
+    const SubscriptionPtr copy = Duplicate();
+    copy->ScrubDelay();  // its reason is such a note, too
+    for (const SubscriptionQueryPtr& query : copy->GetQueries()) {
+        query->SetQueryAndSeeds(query->GetQueryText(), query->GetFileSeedCache(), std::make_shared<GallerySeedLog>());
+        for (const FileSeedPtr& seed : query->GetFileSeedCache()->GetFileSeeds()) seed->RemovePrivateTexts();
+    }
+    return copy;
+}
+
 std::pair<std::vector<SubscriptionPtr>, std::vector<SubscriptionPtr>> Subscription::GetMergeable(
     const std::vector<SubscriptionPtr>& subscriptions) const {
     std::vector<SubscriptionPtr> mergeable, others;

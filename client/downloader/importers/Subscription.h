@@ -47,6 +47,10 @@ public:
     // shown or logged and delays the subscription; only ShutdownException and a failure to save are thrown.
     void Sync();
 
+    // It still knows all files that it has seen. The search pages stay behind: their URLs may hold the user's key for
+    // the site, and their notes the user's address, as the site saw it.
+    SerialisablePtr DuplicateForOthers() const override;
+
     // ---- settings
 
     const Settings& ToTuple() const { return settings_; }

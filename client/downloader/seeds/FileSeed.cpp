@@ -199,6 +199,12 @@ void FileSeed::SetReferralURL(std::string url) {
     state_.referral_url = std::move(url);
 }
 
+void FileSeed::RemovePrivateTexts() {
+    Lock lock(lock_);
+    state_.note.clear();
+    if (state_.referral_url) state_.referral_url = GetLoggableURL(*state_.referral_url);
+}
+
 void FileSeed::SetFixedServiceKeysToTags(ServiceKeysToTags tags) {
     Lock lock(lock_);
     state_.fixed_service_keys_to_tags = std::move(tags);

@@ -102,6 +102,8 @@ public:
     void SetSourceSize(int64_t size);  // of a path's file when it was worked
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
+    // What may tell about the user: the note, which quotes the answers of sites, and the query of the referral URL.
+    void RemovePrivateTexts();
     void Normalise();  // changes the identity, so not while the seed is queued. Throws URLClassException
 
     // ---- working, on the importer's thread. These wait for the database, the disk and the network.

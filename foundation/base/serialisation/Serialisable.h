@@ -45,6 +45,8 @@ public:
 
     // A deep copy that shares nothing with this object. Its type must be registered.
     SerialisablePtr Duplicate() const;
+    // A copy that people give to others: without what an object has learned about its owner, if it learns such things.
+    virtual SerialisablePtr DuplicateForOthers() const { return Duplicate(); }
 
     // Fills the object from information of any version up to the current one, step by step. Information of a newer
     // version is read as it stands. Throws SerialisationException when it does not fit.

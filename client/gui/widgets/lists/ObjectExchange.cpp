@@ -24,6 +24,14 @@ void Flatten(const SerialisablePtr& object, std::vector<SerialisablePtr>& object
     }
 }
 
+// Null for none.
+std::shared_ptr<const SerialisableBase> Combine(const ObjectExchange::Objects& objects) {
+    if (objects.size() <= 1) return objects.empty() ? nullptr : objects.front();
+    auto list = std::make_shared<SerialisableList>();
+    for (const auto& object : objects) list->Add(std::const_pointer_cast<SerialisableBase>(object));
+    return list;
+}
+
 }  // namespace
 
 ObjectExchange::ObjectExchange(wxWindow* window, std::vector<Importer> importers, std::function<Objects()> get_selected,
@@ -65,32 +73,30 @@ MenuItems ObjectExchange::GetImportMenuItems(std::string from_pngs_label) {
     };
 }
 
-std::shared_ptr<const SerialisableBase> ObjectExchange::GetExportObject() const {
-    const Objects selected = get_selected_();
-    if (selected.size() <= 1) return selected.empty() ? nullptr : selected.front();
-    auto list = std::make_shared<SerialisableList>();
-    for (const auto& object : selected) list->Add(std::const_pointer_cast<SerialisableBase>(object));
-    return list;
+ObjectExchange::Objects ObjectExchange::GetObjectsToExport() const {
+    Objects objects = get_selected_();
+    for (auto& object : objects) object = object->DuplicateForOthers();
+    return objects;
 }
 
 void ObjectExchange::ExportToClipboard() {
-    if (auto object = GetExportObject()) ToClipboard(object->DumpToString());
+    if (auto object = Combine(GetObjectsToExport())) ToClipboard(object->DumpToString());
 }
 
 void ObjectExchange::ExportToPng() {
-    if (auto object = GetExportObject()) ReviewInDialog<PngExportPanel>(window_, "export to png", object);
+    if (auto object = Combine(GetObjectsToExport())) ReviewInDialog<PngExportPanel>(window_, "export to png", object);
 }
 
 void ObjectExchange::ExportToPngs() {
     PngsExportPanel::Objects objects;
-    for (const auto& object : get_selected_())
+    for (const auto& object : GetObjectsToExport())
         objects.push_back(std::dynamic_pointer_cast<const SerialisableBaseNamed>(object));
     if (objects.size() < 2) return ExportToPng();
     ReviewInDialog<PngsExportPanel>(window_, "export to pngs", std::move(objects));
 }
 
 void ObjectExchange::Duplicate() {
-    if (auto object = GetExportObject()) ImportObject(object->Duplicate());
+    if (auto object = Combine(get_selected_())) ImportObject(object->Duplicate());
 }
 
 void ObjectExchange::ImportFromClipboard() {

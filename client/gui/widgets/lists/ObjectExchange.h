@@ -44,7 +44,7 @@ public:
     void SetBadPayloadMessage(std::string message) { bad_payload_message_ = std::move(message); }
 
 private:
-    std::shared_ptr<const SerialisableBase> GetExportObject() const;  // null without a selection
+    Objects GetObjectsToExport() const;
     void ExportToClipboard();
     void ExportToPng();
     void ExportToPngs();

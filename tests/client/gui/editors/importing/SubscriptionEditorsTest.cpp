@@ -190,6 +190,29 @@ TEST_F(SubscriptionEditorsTest, SeparatesSomeOrAllQueries) {
     EXPECT_THAT(Describe(Find<BetterListCtrl<SubscriptionPtr>>(list).GetSelected()), "u: 4[4]");
 }
 
+TEST_F(SubscriptionEditorsTest, AnExportTellsNothingOfItsOwner) {
+    const SubscriptionPtr original = MakeSubscription("s", "site", {"cat"});
+    const std::string secret = "192.0.2.7";
+    const auto seed = std::make_shared<FileSeed>(FILE_SEED_TYPE_URL, "https://site.example/post/1");
+    seed->SetReferralURL("https://site.example/posts?key=" + secret);
+    seed->SetStatus(STATUS_ERROR, secret + " is blocked");
+    original->GetQueries()[0]->GetFileSeedCache()->AddFileSeeds({seed});
+    original->GetQueries()[0]->GetGallerySeedLog()->AddGallerySeeds(
+        {std::make_shared<GallerySeed>("https://site.example/posts?key=" + secret)});
+    Subscription::Settings settings = original->ToTuple();
+    settings.no_work_until = GetNow() + 1000;
+    settings.no_work_until_reason = secret + " is blocked";
+    original->SetTuple(settings);
+
+    auto& list = ShowList({original});
+    SelectListRows(list, {"s"});
+    Click(list, "duplicate");
+    EXPECT_THAT(list.GetValue().back()->DumpToString(), HasSubstr(secret));
+    ChooseFromNextMenu({"to clipboard"});
+    Click(list, "export");
+    EXPECT_THAT(GetClipboardText(), testing::AllOf(HasSubstr("site.example/post/1"), Not(HasSubstr(secret))));
+}
+
 TEST_F(SubscriptionEditorsTest, AQueryIsListedOnce) {
     const SubscriptionPtr original = MakeSubscription("s", "site", {"cat"});
     OnNextDialog([](wxDialog& dialog) {
