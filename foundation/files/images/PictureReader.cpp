@@ -83,13 +83,14 @@ void Report(const std::string& text) {
     if (TG::media_load_report_mode) ShowText(text);
 }
 
-PixelArray DecodeTIFFOfUsualSize(const std::filesystem::path& path, bool force_fallback, PictureMemory& memory) {
+std::unique_ptr<PictureReader> OpenTIFF(const std::filesystem::path& path, bool force_fallback, PictureMemory& memory) {
     const auto header = ReadTIFFHeader(path);
     if (!header) throw MimeException(MALFORMED_IMAGE);
     if (header->decoded_size > MAX_DECODED_TIFF_SIZE) throw MimeException(TOO_LARGE_IMAGE);
     CheckResolution(header->resolution);
+    if (auto reader = force_fallback ? nullptr : OpenTIFFStrips(path)) return reader;
     memory.Reserve(header->resolution);
-    return DecodeTIFF(path, force_fallback);
+    return std::make_unique<ArrayReader>(DecodeTIFF(path, force_fallback));
 }
 
 std::unique_ptr<PictureReader> OpenByType(const std::filesystem::path& path, Mime type, bool force_fallback,
@@ -109,7 +110,7 @@ std::unique_ptr<PictureReader> OpenByType(const std::filesystem::path& path, Mim
         case IMAGE_WEBP:
             return std::make_unique<ArrayReader>(DecodeWebP(path, memory));
         case IMAGE_TIFF:
-            return std::make_unique<ArrayReader>(DecodeTIFFOfUsualSize(path, force_fallback, memory));
+            return OpenTIFF(path, force_fallback, memory);
         default:
             throw MimeException(MALFORMED_IMAGE);
     }

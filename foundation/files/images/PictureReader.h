@@ -68,9 +68,9 @@ private:
     PictureMemory memory_;
 };
 
-// Opens a picture of any still type. JPEG and PNG are decoded as their rows are read, the others already here. Refuses
-// pictures of more than MAX_PIXELS before it decodes anything. May wait for other large pictures: close one reader
-// before opening the next.
+// Opens a picture of any still type. JPEG, PNG and most TIFFs are decoded as their rows are read, the others already
+// here. Refuses pictures of more than MAX_PIXELS before it decodes anything. May wait for other large pictures: close
+// one reader before opening the next.
 std::unique_ptr<PictureReader> OpenPicture(const std::filesystem::path& path, Mime type, bool force_fallback = false);
 
 // Decodes the whole image and applies its orientation.

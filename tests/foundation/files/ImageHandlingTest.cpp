@@ -487,14 +487,38 @@ TEST(Images, TIFFsOfEveryDepth) {
     }
 }
 
-TEST(Images, TIFFsOfTilesAreTurnedUpright) {
+// Another program may be saving it, or its drive was pulled out.
+TEST(Images, ATIFFThatIsCutWhileItIsReadIsRefused) {
+    TemporaryFolder folder;
+    constexpr int SIZE = 200;
+    TIFF* file = TIFFOpen((folder / "a.tiff").c_str(), "w");
+    SetTIFFFields(file, {{TIFFTAG_IMAGEWIDTH, SIZE},
+                         {TIFFTAG_IMAGELENGTH, SIZE},
+                         {TIFFTAG_BITSPERSAMPLE, 8},
+                         {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK},
+                         {TIFFTAG_ROWSPERSTRIP, 1}});
+    std::string row(SIZE, '\x20');
+    for (int y = 0; y < SIZE; ++y) TIFFWriteScanline(file, row.data(), y, 0);
+    TIFFClose(file);
+
+    const auto reader = OpenPicture(folder / "a.tiff", IMAGE_TIFF);
+    std::vector<uint8_t> rows(SIZE * SIZE * 3);
+    reader->ReadRows(rows.data(), 1);
+    EXPECT_EQ(rows[0], 0x20);
+    std::filesystem::resize_file(folder / "a.tiff", 1000);
+    EXPECT_THROW(reader->ReadRows(rows.data(), SIZE - 1), MimeException);
+}
+
+TEST(Images, TIFFsOfTilesAndStripsAreTurnedUpright) {
     TemporaryFolder folder;
     constexpr int WIDTH = 80, HEIGHT = 48, TILE = 32;
     cv::Mat picture(96, 96, CV_8UC3, cv::Scalar::all(0));
     cv::cvtColor(MakePicture(WIDTH, HEIGHT), picture(cv::Rect(0, 0, WIDTH, HEIGHT)), cv::COLOR_BGR2RGB);
     const char* turned[] = {"RGBW", "GRWB", "WBGR", "BWRG", "RBGW", "BRWG", "WGBR", "GWRB"};
-    for (int orientation = 1; orientation <= 8; ++orientation) {
-        SCOPED_TRACE(orientation);
+    for (int i = 0; i < 16; ++i) {
+        const int orientation = i % 8 + 1;
+        const bool tiled = i < 8;
+        SCOPED_TRACE(testing::Message() << orientation << (tiled ? " tiles" : " strips"));
         TIFF* file = TIFFOpen((folder / "a.tiff").c_str(), "w");
         SetTIFFFields(file, {{TIFFTAG_IMAGEWIDTH, WIDTH},
                              {TIFFTAG_IMAGELENGTH, HEIGHT},
@@ -503,10 +527,10 @@ TEST(Images, TIFFsOfTilesAreTurnedUpright) {
                              {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
                              {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
                              {TIFFTAG_COMPRESSION, COMPRESSION_LZW},
-                             {TIFFTAG_ORIENTATION, orientation},
-                             {TIFFTAG_TILEWIDTH, TILE},
-                             {TIFFTAG_TILELENGTH, TILE}});
-        for (int y = 0; y < HEIGHT; y += TILE) {
+                             {TIFFTAG_ORIENTATION, orientation}});
+        if (tiled) SetTIFFFields(file, {{TIFFTAG_TILEWIDTH, TILE}, {TIFFTAG_TILELENGTH, TILE}});
+        for (int y = 0; y < HEIGHT && !tiled; ++y) TIFFWriteScanline(file, picture.ptr(y), y, 0);
+        for (int y = 0; y < HEIGHT && tiled; y += TILE) {
             for (int x = 0; x < WIDTH; x += TILE) {
                 TIFFWriteTile(file, picture(cv::Rect(x, y, TILE, TILE)).clone().data, x, y, 0, 0);
             }
