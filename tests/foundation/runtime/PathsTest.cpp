@@ -260,6 +260,22 @@ TEST(Machine, FindsTheDiskByWholeFolderNames) {
     EXPECT_TRUE(GetDevice("/proc/not/there"));
 }
 
+TEST(Machine, TellsDrivesOfANetworkFromProgramsThatShowALocalFolder) {
+    constexpr std::string_view table =
+        "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
+        "23 22 0:40 / /m/nas rw - nfs4 nas:/files rw\n"
+        "24 22 0:41 / /m/ssh rw - fuse.sshfs me@nas:/files rw\n"
+        "25 22 0:42 / /m/stick rw - fuseblk /dev/sdb1 rw\n"
+        "26 22 0:43 / /m/pool rw - fuse.mergerfs 1:2 rw\n"
+        "27 22 0:44 / /m/plain rw - fuse.gocryptfs /home/my\\040secrets rw\n"
+        "28 22 0:45 / /m/far rw - fuse.gocryptfs /m/nas/secrets rw\n"
+        "29 22 0:46 / /m/itself rw - fuse /m/itself rw\n";
+    std::set<std::string> silent;
+    for (const char* place : {"home", "nas", "ssh", "stick", "pool", "plain", "far", "itself"})
+        if (MayFallSilent(fs::path("/m") / place / "a", table)) silent.insert(place);
+    EXPECT_EQ(silent, (std::set<std::string>{"nas", "ssh", "far", "itself"}));
+}
+
 TEST(Machine, Measures) {
     EXPECT_GT(GetFreeSpace("/tmp/not/there"), 0);
     EXPECT_GT(GetAvailableMemory(), 1'000'000);
