@@ -283,6 +283,7 @@ void CanvasFilterDuplicates::ShowCurrentPair() {
         }
     }
     shown_ = std::move(shown);
+    pair_in_view_.Begin();
     maintain_pan_and_zoom_ = false;
     ShowFile(shown_->better);
     maintain_pan_and_zoom_ = true;

@@ -15,6 +15,7 @@
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/files/reading/Sha256.h"
 #include "tests/client/gui/pages/viewer/ViewerFixture.h"
+#include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/Tagging.h"
 
 namespace tarvel::client {
@@ -45,6 +46,11 @@ protected:
         return rect.GetPosition() + rect.GetSize() / 2;
     }
     void PointAt(const wxWindow& window) { user_.MouseMove(GetCentre(window)); }
+    // The next click may follow the last one quickly, and is no double click.
+    void WaitForPair(const CanvasFilterDuplicates& filter) {
+        EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
+        user_.Char(WXK_F7);
+    }
     wxUIActionSimulator user_;
 };
 
@@ -74,9 +80,7 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
         main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
     WaitUntilReady(filter);
     auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
-    const auto wait_for_pair = [&] {
-        EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
-    };
+    const auto wait_for_pair = [&] { WaitForPair(filter); };
 
     std::map<Hash, DuplicateType> decisions;
     std::set<Hash> deleted;
@@ -135,6 +139,28 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
     EXPECT_EQ(decisions.size(), others.size());
 }
 
+TEST_F(FilterClicksTest, ADoubleClickDecidesOnePair) {
+    std::vector<DuplicatePairDecision> pairs;
+    for (int i = 0; i < 4; ++i) {
+        pairs.push_back(
+            {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
+    }
+    context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
+    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
+        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
+    WaitUntilReady(filter);
+    const SlowDoubleClicks slow_machine;
+    for (const char* next_index : {"A - 2/4", "A - 3/4"}) {
+        WaitForPair(filter);
+        user_.MouseMove(filter.ClientToScreen(wxPoint(300, 300)));
+        user_.MouseClick();
+        ASSERT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && filter.GetIndexString() == next_index; }));
+        user_.MouseClick();
+        Settle();
+        EXPECT_EQ(filter.GetIndexString(), next_index);
+    }
+}
+
 // The binned file is the better one of its pair, and regretting it must not cost the other one.
 TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
     std::vector<DuplicatePairDecision> pairs;
@@ -148,7 +174,7 @@ TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
     WaitUntilReady(filter);
     auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
     const auto click = [&](const char* button, const char* next_index) {
-        EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
+        WaitForPair(filter);
         PointAt(FindButton(panel, button));
         user_.MouseClick();
         EXPECT_TRUE(WaitFor([&] { return !FindViewer() || filter.GetIndexString() == next_index; })) << button;
