@@ -116,7 +116,7 @@ void FileSeedCacheButton::AppendClearItem(wxMenu* menu, const CachePtr& cache, s
         JoinTexts(names, "/"));
     AppendMenuItem(menu, fmt::format("delete {} {} file import items from the queue", ToHumanInt(count), kind),
                    description, [this, cache, question, statuses = std::move(statuses)] {
-                       if (Confirm(this, question)) cache->RemoveFileSeedsByStatus(statuses);
+                       if (Confirm(this, question, {.focus_no = true})) cache->RemoveFileSeedsByStatus(statuses);
                    });
 }
 
