@@ -19,15 +19,19 @@ namespace tarvel::client {
 namespace {
 
 // Each update must have an inverse.
-std::shared_ptr<ServiceKeysToContentUpdates> Invert(const ServiceKeysToContentUpdates& updates) {
-    auto inverse = std::make_shared<ServiceKeysToContentUpdates>();
+std::shared_ptr<InverseUpdates> Invert(const ServiceKeysToContentUpdates& updates) {
+    auto inverse = std::make_shared<InverseUpdates>();
     for (const auto& [service_key, of_service] : updates) {
         for (const ContentUpdate& update : of_service) {
-            (*inverse)[service_key].emplace_back(
+            inverse->updates[service_key].emplace_back(
                 update.GetDataType(), *GetInverseAction(update.GetDataType(), update.GetAction()), update.GetRow());
         }
     }
     return inverse;
+}
+
+ContentUpdatesPtr GetUpdates(const std::shared_ptr<InverseUpdates>& inverse) {
+    return {inverse, &inverse->updates};
 }
 
 // Copies nothing: this is asked of each step and each change.
@@ -94,23 +98,23 @@ void UndoManager::ForgetDeletedServices() {
     publisher_.pub(topic::notify_new_undo);
 }
 
-std::shared_ptr<ServiceKeysToContentUpdates> UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
+std::shared_ptr<InverseUpdates> UndoManager::AddCommand(const ServiceKeysToContentUpdates& updates) {
     ServiceKeysToContentUpdates done;
     for (const auto& [service_key, of_service] : updates) {
         for (const ContentUpdate& update : of_service) {
             if (GetInverseAction(update.GetDataType(), update.GetAction())) done[service_key].push_back(update);
         }
     }
-    auto undone = Invert(done);
-    if (done.empty()) return undone;
+    auto inverse = Invert(done);
+    if (done.empty()) return inverse;
     {
         Lock lock(lock_);
         commands_.resize(current_);
-        commands_.push_back({std::make_shared<ServiceKeysToContentUpdates>(std::move(done)), undone});
+        commands_.push_back({std::make_shared<ServiceKeysToContentUpdates>(std::move(done)), GetUpdates(inverse)});
         current_ = commands_.size();
     }
     publisher_.pub(topic::notify_new_undo);
-    return undone;
+    return inverse;
 }
 
 void UndoManager::Undo() {
@@ -145,13 +149,14 @@ UndoManager::Waiting UndoManager::BeginUndo() {
 
 UndoManager::Waiting UndoManager::BeginRedo() {
     ContentUpdatesPtr updates;
-    std::shared_ptr<ServiceKeysToContentUpdates> inverse;
+    std::shared_ptr<InverseUpdates> inverse;
     {
         Lock lock(lock_);
         if (current_ == commands_.size()) return {};
         Command& command = commands_[current_++];
         updates = command.done;
-        command.undone = inverse = Invert(*updates);  // other files may have the tags by now
+        inverse = Invert(*updates);  // other files may have the tags by now
+        command.undone = GetUpdates(inverse);
     }
     return MakeWaiting(updates, db_.BeginWrite(action::undoable_content_updates, updates, inverse));
 }

@@ -21,6 +21,7 @@ class TarvelDB;
 namespace tarvel::client {
 
 class KnownServices;
+struct InverseUpdates;
 
 // Takes back the user's edits of tags, inbox and uploads, and does them again. What cannot be taken back, such as a
 // deleted file, it does not know of. What was uploaded meanwhile stays on its service, and the user is told so. Owned
@@ -36,7 +37,7 @@ public:
 
     // Records a change that the user makes, and clears the redo history. Returns what takes it back, which the database
     // limits while it makes the change (action::undoable_content_updates); empty if it cannot be taken back.
-    std::shared_ptr<ServiceKeysToContentUpdates> AddCommand(const ServiceKeysToContentUpdates& updates);
+    std::shared_ptr<InverseUpdates> AddCommand(const ServiceKeysToContentUpdates& updates);
 
     // Both wait for the database. When it fails they throw, and the same step is the next one again. The topics choose
     // their step at once, so that it is the last one that the user had made, however long the database takes.

@@ -8,7 +8,6 @@
 #include "client/db/common/Publications.h"
 #include "client/db/common/ScratchFiles.h"
 #include "client/media/db_actions/MaintenanceActions.h"
-#include "client/media/db_actions/UndoActions.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 
@@ -68,17 +67,21 @@ ContentUpdatesPtr ContentUpdates::GetWhatWasDone(const ContentUpdatesPtr& update
 // ---- what the user may take back
 
 // Windows write a tag only for files that lack it, but they don't know of hidden tags, nor of changes under way.
-void ContentUpdates::ApplyUndoable(const ContentUpdatesPtr& updates,
-                                   const std::shared_ptr<ServiceKeysToContentUpdates>& inverse) {
-    for (auto& [service_key, list] : *inverse) {
+void ContentUpdates::ApplyUndoable(const ContentUpdatesPtr& updates, const std::shared_ptr<InverseUpdates>& inverse) {
+    if (!inverse->is_limited) LimitInverse(inverse->updates);
+    inverse->is_limited = true;
+    Apply(updates);
+    if (news_.parents) after_job_.pub(topic::notify_edited_tag_rules);  // or siblings
+}
+
+void ContentUpdates::LimitInverse(ServiceKeysToContentUpdates& inverse) {
+    for (auto& [service_key, list] : inverse) {
         const std::optional<ServiceId> service_id = services_.FindServiceId(service_key);
         if (!service_id || !Contains(TAG_SERVICES, services_.GetServiceType(*service_id))) continue;
         std::vector<ContentUpdate> limited;
         for (const ContentUpdate& update : list) limited.push_back(LimitInverse(*service_id, update));
         list = std::move(limited);
     }
-    Apply(updates);
-    if (news_.parents) after_job_.pub(topic::notify_edited_tag_rules);  // or siblings
 }
 
 ContentUpdate ContentUpdates::LimitInverse(ServiceId tag_service_id, const ContentUpdate& update) {

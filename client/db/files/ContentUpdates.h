@@ -8,6 +8,7 @@
 #include "client/db/files/ServiceFiles.h"
 #include "client/db/services/ServiceDirectories.h"
 #include "client/db/tags/TagPairs.h"
+#include "client/media/db_actions/UndoActions.h"
 
 namespace tarvel::client {
 
@@ -32,8 +33,9 @@ public:
     void Apply(const ContentUpdatesPtr& updates, bool do_pubsubs = true);
 
 private:
-    void ApplyUndoable(const ContentUpdatesPtr& updates, const std::shared_ptr<ServiceKeysToContentUpdates>& inverse);
-    // Returns the update of the inverse without the files whose tags it would change now, before the user's change.
+    void ApplyUndoable(const ContentUpdatesPtr& updates, const std::shared_ptr<InverseUpdates>& inverse);
+    // Takes out the files whose tags the inverse would change now, before the user's change.
+    void LimitInverse(ServiceKeysToContentUpdates& inverse);
     ContentUpdate LimitInverse(ServiceId tag_service_id, const ContentUpdate& update);
     void ApplyToFileService(ServiceId service_id, const ContentUpdate& update);
     void ApplyToFiles(ServiceId service_id, const ContentUpdate& update);

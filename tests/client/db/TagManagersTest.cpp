@@ -92,7 +92,7 @@ TEST_F(TagManagersTest, WhatTheUserEditsHoldsAtOnce) {
         {tags,
          {{CONTENT_TYPE_TAG_SIBLINGS, CONTENT_UPDATE_ADD, TagPairRow{"old", "samus"}},
           {CONTENT_TYPE_TAG_PARENTS, CONTENT_UPDATE_ADD, TagPairRow{"old", "series:metroid"}}}}});
-    db_->WriteSynchronous(action::undoable_content_updates, updates, std::make_shared<ServiceKeysToContentUpdates>());
+    db_->WriteSynchronous(action::undoable_content_updates, updates, std::make_shared<InverseUpdates>());
     EXPECT_TRUE(wait_for_parents({TagText("series:metroid")}));
     EXPECT_EQ(siblings_->CollapseTag(tags, "old"), "samus");
 

@@ -1,6 +1,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/Topics.h"
 #include "client/media/db_actions/UndoActions.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/client/ClientDatabase.h"
 
 namespace tarvel::client {
@@ -101,10 +102,16 @@ TEST_F(TagPairsTest, UndoLimitsItselfToWhatTheChangeOfATagDid) {
             return ServiceKeysToContentUpdates{{service, {{CONTENT_TYPE_MAPPINGS, action, MappingRow{tag, both}}}}};
         };
         Change({{CONTENT_TYPE_MAPPINGS, before, MappingRow{tag, first}}}, service);
-        const auto inverse = std::make_shared<ServiceKeysToContentUpdates>(make(undo));
+        const auto inverse = std::make_shared<InverseUpdates>(InverseUpdates{make(undo)});
         db_->WriteSynchronous(action::undoable_content_updates,
                               std::make_shared<const ServiceKeysToContentUpdates>(make(change)), inverse);
-        EXPECT_EQ(undone, inverse->at(service).front().GetRow<MappingRow>().hashes) << undo;
+        const std::vector<ContentUpdate>& limited = inverse->updates.at(service);
+        EXPECT_EQ(undone, limited.front().GetRow<MappingRow>().hashes) << undo;
+
+        const ContentUpdate* const shared = limited.data();  // by windows, while the database does it again
+        test::LoseCommits(1);
+        db_->CommitChanges();
+        EXPECT_EQ(shared, limited.data());
     }
 }
 

@@ -59,7 +59,7 @@ public:
             written.emplace_back(*updates, do_pubsubs);
         });
         Serve(action::undoable_content_updates,
-              [this](const ContentUpdatesPtr& updates, const std::shared_ptr<ServiceKeysToContentUpdates>&) {
+              [this](const ContentUpdatesPtr& updates, const std::shared_ptr<InverseUpdates>&) {
                   if (disk_is_full) throw DBException("database or disk is full");
                   written.emplace_back(*updates, true);
               });
