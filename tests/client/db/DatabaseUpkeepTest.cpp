@@ -693,4 +693,21 @@ TEST_F(BackupsToANetworkDrive, WaitForASlowOneButNotForASilentOne) {
     EXPECT_EQ("new", GetNoteInBackup());
 }
 
+TEST_F(Backups, AreCancelledThoughTheirDiskIsBusy) {
+    std::promise<JobKeyPtr> begin;
+    auto token = std::make_shared<int>();
+    publisher_.sub(topic::modal_message, std::weak_ptr(token), [&](const JobKeyPtr& job) { begin.set_value(job); });
+    auto busy = std::make_unique<test::SilentDrive>(backup_folder_.path(), test::SilentDrive::Kind::DISK);
+    if (!*busy) GTEST_SKIP() << "may not mount a drive";
+    auto backup = std::async(std::launch::async, [&] { return Make(); });
+    EXPECT_EQ(std::future_status::timeout, backup.wait_for(std::chrono::seconds(2)));
+    begin.get_future().get()->Cancel();
+    EXPECT_EQ(std::future_status::ready, backup.wait_for(std::chrono::seconds(20)));
+    EXPECT_EQ("backup cancelled", backup.get());
+
+    token.reset();
+    busy.reset();
+    EXPECT_TRUE(test::WaitFor([&] { return Make() == "backup complete!"; }));  // the first one has ended, too
+}
+
 }  // namespace tarvel::client
