@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <unordered_set>
@@ -104,24 +105,25 @@ auto SplitListIntoChunks(const Items& items, size_t n) {
     return chunks;
 }
 
-// A list that is worked through bit by bit, perhaps over several calls: it keeps its place.
+// A list that is worked through bit by bit, perhaps over several calls: it keeps its place. A copy shares the items,
+// and has a place of its own.
 template <class Item>
 class ItemSource {
 public:
     using Chunk = std::vector<Item>;
 
-    explicit ItemSource(std::vector<Item> items) : items_(std::move(items)) {}
+    explicit ItemSource(std::vector<Item> items) : items_(std::make_shared<const Chunk>(std::move(items))) {}
 
     Chunk Pull(size_t n) {
-        size_t count = std::min(n, items_.size() - position_);
-        auto first = items_.begin() + static_cast<std::ptrdiff_t>(position_);
+        size_t count = std::min(n, items_->size() - position_);
+        auto first = items_->begin() + static_cast<std::ptrdiff_t>(position_);
         position_ += count;
-        return {std::make_move_iterator(first), std::make_move_iterator(first + static_cast<std::ptrdiff_t>(count))};
+        return {first, first + static_cast<std::ptrdiff_t>(count)};
     }
-    bool IsFinished() const { return position_ == items_.size(); }
+    bool IsFinished() const { return position_ == items_->size(); }
 
 private:
-    std::vector<Item> items_;
+    std::shared_ptr<const Chunk> items_;
     size_t position_ = 0;
 };
 
@@ -133,12 +135,14 @@ public:
     using Row = std::pair<Tag, std::vector<Hash>>;
     using Chunk = std::vector<Row>;
 
-    explicit MappingSource(std::vector<Row> rows) : rows_(std::move(rows)) { SkipFinishedRows(); }
+    explicit MappingSource(std::vector<Row> rows) : rows_(std::make_shared<const Chunk>(std::move(rows))) {
+        SkipFinishedRows();
+    }
 
     Chunk Pull(size_t n) {
         Chunk chunk;
         while (n > 0 && !IsFinished()) {
-            const auto& [tag, hashes] = rows_[row_];
+            const auto& [tag, hashes] = (*rows_)[row_];
             size_t count = std::min(n, hashes.size() - offset_);
             auto first = hashes.begin() + static_cast<std::ptrdiff_t>(offset_);
             chunk.emplace_back(tag, std::vector<Hash>(first, first + static_cast<std::ptrdiff_t>(count)));
@@ -148,14 +152,14 @@ public:
         }
         return chunk;
     }
-    bool IsFinished() const { return row_ == rows_.size(); }
+    bool IsFinished() const { return row_ == rows_->size(); }
 
 private:
     void SkipFinishedRows() {
-        for (; row_ < rows_.size() && offset_ == rows_[row_].second.size(); ++row_) offset_ = 0;
+        for (; row_ < rows_->size() && offset_ == (*rows_)[row_].second.size(); ++row_) offset_ = 0;
     }
 
-    std::vector<Row> rows_;
+    std::shared_ptr<const Chunk> rows_;
     size_t row_ = 0;
     size_t offset_ = 0;  // in the row's hashes
 };

@@ -11,6 +11,7 @@
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
+#include "foundation/runtime/database/DiskFull.h"
 
 namespace tarvel::client {
 
@@ -162,12 +163,13 @@ void StoredObjects::Insert(const std::string& description, const std::string& du
                            const std::function<void()>& insert) {
     try {
         insert();
-    } catch (...) {
-        std::exception_ptr error = std::current_exception();
+    } catch (const std::exception& error) {
+        // When the drive was cut off, it would not take the dump either, and the database runs the job again.
+        if (!db_.IsInTransaction() && !WasCausedBy<DatabaseFullException>(error)) throw;
         auto path = WriteSideFile(connection_.GetFolder(), ForFilename(description), Bytes(dump));
         Print(fmt::format("Could not store {} ({}).", description, ToHumanBytes(static_cast<int64_t>(dump.size()))));
         ShowText(fmt::format("Had a problem saving a JSON object. The dump has been written to {}.", path.string()));
-        std::rethrow_exception(error);
+        throw;
     }
 }
 

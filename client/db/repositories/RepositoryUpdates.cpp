@@ -190,15 +190,16 @@ int64_t RepositoryUpdates::ProcessDefinitions(const ServiceKey& service_key, con
                                               const JobKeyPtr& job_key, double work_time) {
     const ServiceId service_id = services_.GetServiceId(service_key);
     const RepositoryMasterCacheTableNames tables = GenerateRepositoryMasterCacheTableNames(service_id);
+    RepositoryUpdateRows left = *rows;
     WorkTime time(job_key, work_time);
-    time.Process(rows->hashes, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, Hash>>& definitions) {
+    time.Process(left.hashes, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, Hash>>& definitions) {
         for (const auto& [service_hash_id, defined] : definitions) {
             db_.Execute(
                 fmt::format("INSERT OR IGNORE INTO {} (service_hash_id, hash_id) VALUES (?, ?);", tables.hash_id_map),
                 service_hash_id, definitions_.GetHashId(defined));
         }
     });
-    time.Process(rows->tags, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, std::string>>& definitions) {
+    time.Process(left.tags, FIRST_DEFINITIONS, [&](const std::vector<std::pair<int64_t, std::string>>& definitions) {
         for (const auto& [service_tag_id, tag] : definitions) {
             TagId tag_id = 0;
             try {
@@ -211,8 +212,9 @@ int64_t RepositoryUpdates::ProcessDefinitions(const ServiceKey& service_key, con
                 service_tag_id, tag_id);
         }
     });
-    if (rows->IsFinished()) SetProcessed(service_id, hash);
-    connection_.Commit();  // the rows are used up: this cannot be done again
+    if (left.IsFinished()) SetProcessed(service_id, hash);
+    connection_.Commit();
+    *rows = std::move(left);  // not before: what was lost is done again with the same arguments
     return time.GetNumRows();
 }
 
@@ -220,10 +222,11 @@ int64_t RepositoryUpdates::ProcessContent(const ServiceKey& service_key, const H
                                           const JobKeyPtr& job_key, double work_time) {
     using Update = repository::ContentUpdate;
     const ServiceId service_id = services_.GetServiceId(service_key);
+    RepositoryUpdateRows left = *rows;
     WorkTime time(job_key, work_time);
-    time.Process(rows->new_files, FIRST_FILES,
+    time.Process(left.new_files, FIRST_FILES,
                  [&](const std::vector<Update::FileRow>& files) { AddFiles(service_id, files); });
-    time.Process(rows->deleted_files, FIRST_FILES, [&](const std::vector<int64_t>& service_hash_ids) {
+    time.Process(left.deleted_files, FIRST_FILES, [&](const std::vector<int64_t>& service_hash_ids) {
         std::vector<HashId> hash_ids;
         for (auto [service_hash_id, hash_id] : NormaliseHashIds(service_id, service_hash_ids)) {
             hash_ids.push_back(hash_id);
@@ -233,12 +236,12 @@ int64_t RepositoryUpdates::ProcessContent(const ServiceKey& service_key, const H
             return ContentUpdate(CONTENT_TYPE_FILES, CONTENT_UPDATE_DELETE, Hashes{held->GetHash()});
         });
     });
-    time.Process(rows->new_mappings, FIRST_MAPPINGS, [&](const std::vector<Update::MappingsRow>& mappings) {
+    time.Process(left.new_mappings, FIRST_MAPPINGS, [&](const std::vector<Update::MappingsRow>& mappings) {
         MappingsChanges changes;
         changes.add = NormaliseMappings(service_id, mappings);
         mappings_.UpdateMappings(service_id, changes);
     });
-    time.Process(rows->deleted_mappings, FIRST_MAPPINGS, [&](const std::vector<Update::MappingsRow>& mappings) {
+    time.Process(left.deleted_mappings, FIRST_MAPPINGS, [&](const std::vector<Update::MappingsRow>& mappings) {
         MappingsChanges changes;
         changes.remove = NormaliseMappings(service_id, mappings);
         mappings_.UpdateMappings(service_id, changes);
@@ -251,10 +254,11 @@ int64_t RepositoryUpdates::ProcessContent(const ServiceKey& service_key, const H
             tag_pairs_.Delete(kind, service_id, NormalisePairs(service_id, pairs));
         });
     };
-    process_pairs(rows->new_parents, FIRST_NEW_PARENTS, rows->deleted_parents, TagPairs::PARENTS);
-    process_pairs(rows->new_siblings, FIRST_PAIRS, rows->deleted_siblings, TagPairs::SIBLINGS);
-    if (rows->IsFinished()) SetProcessed(service_id, hash);
-    connection_.Commit();  // the rows are used up: this cannot be done again
+    process_pairs(left.new_parents, FIRST_NEW_PARENTS, left.deleted_parents, TagPairs::PARENTS);
+    process_pairs(left.new_siblings, FIRST_PAIRS, left.deleted_siblings, TagPairs::SIBLINGS);
+    if (left.IsFinished()) SetProcessed(service_id, hash);
+    connection_.Commit();
+    *rows = std::move(left);  // not before: what was lost is done again with the same arguments
     return time.GetNumRows();
 }
 

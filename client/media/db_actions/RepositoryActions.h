@@ -72,7 +72,7 @@ inline constexpr ReadAction<RepositoryWork(ServiceKey)> repository_update_hashes
     "repository_update_hashes_to_process"};
 
 // Both go on for about the work time (seconds) and return the number of rows processed; the rows remember where they
-// are. After an error start again with new rows: every part is safe to repeat.
+// are, also after an error: every part is safe to repeat.
 // Both commit: the rows of 30 seconds would take seconds, and the user's clicks would wait.
 inline constexpr WriteAction<int64_t(ServiceKey, Hash, std::shared_ptr<RepositoryUpdateRows>, JobKeyPtr, double)>
     process_repository_definitions{"process_repository_definitions"};

@@ -12,10 +12,10 @@
 namespace tarvel::client {
 
 // The rows of one update file of a repository, which the database takes in pieces over several calls. It goes through
-// them in the order of the fields, and each keeps its place. Ids are those of the repository's server.
+// them in the order of the fields, and each keeps its place. Ids are those of the repository's server. Copies share the
+// rows.
 //
-// Whoever made it keeps it, and leaves it alone while a call runs. After a call that failed its places are wrong: start
-// again with a new one.
+// Whoever made it keeps it, and leaves it alone while a call runs. A call that fails leaves it as it was.
 class RepositoryUpdateRows {
 public:
     using Update = repository::ContentUpdate;

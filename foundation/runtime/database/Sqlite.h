@@ -63,6 +63,8 @@ public:
     bool IsInTransaction() const { return connection_ && sqlite3_get_autocommit(connection_) == 0; }
     // A statement met damaged data since the file was opened. SQLite refuses to commit the transaction it ran in.
     bool HasMetDamage() const { return met_damage_; }
+    // The disk failed to give data, which SQLite takes for damage, though the file may be fine.
+    bool HasMissedData() const { return missed_data_; }
 
     // Runs a statement to its end and gives the number of rows that it inserted, changed or deleted.
     template <class... Arguments>
@@ -189,6 +191,7 @@ private:
     std::unordered_map<std::string, std::unique_ptr<Statement>, TextHash, std::equal_to<>> statements_;
     uint64_t uses_ = 0;
     bool met_damage_ = false;
+    bool missed_data_ = false;
     bool reading_ = false;  // the statement that runs right now only reads
     std::function<bool()> cancelled_;
     bool cancels_writes_ = false;

@@ -327,7 +327,7 @@ void TarvelDB::ServeJobs() {
             }
             // The jobs stay in the queue, in their order.
             if ((!queue_.IsEmpty() || last_call) && ++failures > MAX_RETRIES) throw;
-            shutdown_asked_.Wait(settings_.retry_wait);
+            WaitForDrive();
             continue;
         }
 
@@ -338,7 +338,7 @@ void TarvelDB::ServeJobs() {
                 ProcessJob(job);
             }
             queue_.SetDone();
-        } else if (connection_.IsCommitDue(num_redos_ > 0 ? 0 : commit_time_)) {
+        } else if (connection_.IsCommitDue(std::exchange(is_redoing_, false) ? 0 : commit_time_)) {
             CommitOutsideJob();
         }
         const uint64_t losses = CountLostLocks();
@@ -353,10 +353,19 @@ void TarvelDB::ServeJobs() {
 }
 
 // Whether that keeps the connection from being opened: SQLite needs files beside those of the database. A drive that is
-// away is not meant.
-bool TarvelDB::IsDiskFull() {
+// away is not meant, also when the system still remembers its files.
+bool TarvelDB::IsDiskFull() const {
     std::error_code error;
-    return std::filesystem::exists(connection_.GetMainPath(), error) && MustCommitNow();
+    return std::filesystem::exists(connection_.GetMainPath(), error) && !HasRoom().value_or(true);
+}
+
+// Returns std::nullopt while the drive does not tell.
+std::optional<bool> TarvelDB::HasRoom() const {
+    try {
+        return GetFreeSpace(connection_.GetFolder()) >= settings_.minimum_free_space;
+    } catch (const std::exception&) {
+        return std::nullopt;
+    }
 }
 
 // Fails the waiting jobs, and those that come within so many seconds. Nobody knows when the user will make room.
@@ -376,6 +385,20 @@ void TarvelDB::RefuseJobs(double seconds) {
         job->PutResult(error);
         queue_.SetDone();
     } while (GetUptime() < end && !shutdown_asked_.IsSet());
+}
+
+// Pauses before the next try to open the files. Most drives that were cut off are back within seconds. Also at the end
+// of the program, which may have changes to save.
+void TarvelDB::WaitForDrive() {
+    const auto is_there = [this] {
+        std::error_code error;
+        return std::filesystem::exists(connection_.GetMainPath(), error) && HasRoom();  // it may only be remembered
+    };
+    const bool was_away = !is_there();
+    const double end = GetUptime() + settings_.retry_wait;
+    do {
+        Sleep(std::min(settings_.retry_wait, 0.5));
+    } while (GetUptime() < end && !(was_away && is_there()));
 }
 
 // Opens the connection again after it broke or became old.
@@ -418,16 +441,16 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
     bool writes = job.GetType() != JobType::READ;
     SetStatus(writes ? "db write locked" : "db read locked");
 
-    // An action that stopped half way may have used up its arguments. Whoever waits for it knows how to go on.
-    bool can_repeat = job.GetType() != JobType::WRITE || !job.IsSynchronous();
     std::exception_ptr error;
     try {
         RunAction(job);
-        can_repeat = true;
         if (writes) connection_.SetHoldsWrites();
-        // What was lost once is saved as soon as all of it is done again: a drive may come and go.
-        const bool must_commit = (num_redos_ > 0 && !job.IsAnswered()) || (writes && MustCommitNow());
-        if (connection_.IsCommitDue(must_commit ? 0 : commit_time_)) {
+        // What was lost once is saved each second while it is done again, as a drive may come and go, and at the end.
+        int64_t commit_time = is_redoing_ ? job.IsAnswered() : commit_time_;
+        if (!job.IsAnswered()) is_redoing_ = false;
+        // A full disk makes SQLite undo the whole transaction, so when it is nearly full, no job waits for others.
+        if (writes && !HasRoom().value_or(false)) commit_time = 0;
+        if (connection_.IsCommitDue(commit_time)) {
             SetStatus("db committing");
             connection_.Commit();
         } else if (connection_.IsInTransaction()) {
@@ -448,11 +471,12 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
             GiveUp(job);
         } else {
             UndoJob();
+            const bool is_damaged = db_.HasMetDamage() && !db_.HasMissedData();
+            const bool can_repeat = settings_.max_redos > 0 && repeated_ != shared_job && !is_damaged;
             if (job.IsAnswered() && caches_are_stale_) {
                 ForgetSavedJobs();               // it may have committed them before it broke
                 unsaved_.push_back(shared_job);  // the drive went away once more
-            } else if (can_repeat && caches_are_stale_ && settings_.max_redos > 0 && repeated_ != shared_job &&
-                       !IsDiskFull()) {
+            } else if (caches_are_stale_ && can_repeat && !IsDiskFull()) {
                 PrintException(error);
                 repeated_ = shared_job;
                 queue_.PutBack({shared_job});
@@ -477,15 +501,6 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
     SetStatus("");
 }
 
-// A full disk makes SQLite undo the whole transaction. So when the disk is nearly full, no job waits for others.
-bool TarvelDB::MustCommitNow() {
-    try {
-        return GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space;
-    } catch (const std::exception&) {
-        return true;
-    }
-}
-
 void TarvelDB::RunAction(JobDatabase& job) {
     const ActionHandlers::Handler* handler = actions_.Find(job.GetAction());
     if (!handler) {
@@ -502,6 +517,7 @@ void TarvelDB::RunAction(JobDatabase& job) {
 void TarvelDB::UndoJob() {
     try {
         connection_.Rollback();
+        connection_.CheckOwner();  // fails while the drive is away
         AfterRollback();
     } catch (...) {
         // SQLite ends the whole transaction by itself when a disk is full or fails.
@@ -548,6 +564,7 @@ void TarvelDB::RedoLostJobs() {
         Print(fmt::format("The database does {} again that had not been saved.",
                           ToHumanCount(std::ssize(unsaved_), "change")));
         queue_.PutBack(unsaved_);
+        is_redoing_ = true;
     }
     unsaved_.clear();
 }
@@ -567,9 +584,8 @@ void TarvelDB::ReportLostChanges() {
         "The database hit a serious error and had to start anew from what was last saved. What was imported or changed "
         "in the {} seconds before may be lost, though it was shown as done. {}",
         settings_.transaction_commit_time,
-        MustCommitNow()
-            ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
-            : "Please restart the program as soon as is convenient."));
+        IsDiskFull() ? "Its disk is full. Make room before you close the program, or your latest changes are lost, too."
+                     : "Please restart the program as soon as is convenient."));
 }
 
 void TarvelDB::LeaveToOtherOwner(const OtherOwnerException& error) {

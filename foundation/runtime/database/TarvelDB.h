@@ -28,7 +28,7 @@ struct TarvelDBSettings {
     double retry_wait = 5;                    // pause before trying a broken connection again
     uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
     // How often the actions whose changes a failed commit took away are run again. They must come to the same result
-    // then; one that uses up its arguments commits by itself, and has a caller who waits for it.
+    // then, so they leave their arguments as they are, at least until they have committed by themselves.
     int max_redos = 0;
 };
 
@@ -201,12 +201,13 @@ private:
     void InitDB();
     void UpdateToSoftwareVersion();
     void UpdateOneStep(int version);
-    bool MustCommitNow();
 
     void MainLoop();
     void ServeJobs();
-    bool IsDiskFull();
+    bool IsDiskFull() const;
+    std::optional<bool> HasRoom() const;
     void RefuseJobs(double seconds);
+    void WaitForDrive();
     void MakeReady();
     void CommitOutsideJob();
     void ProcessJob(const std::shared_ptr<JobDatabase>& job);
@@ -248,6 +249,7 @@ private:
     int64_t last_commit_ = -1;                           // its number
     int64_t num_changes_ = 0;                            // of rows, when the last one of them was done
     int num_redos_ = 0;                                  // since the last commit
+    bool is_redoing_ = false;                            // the queue begins with what was lost
     std::shared_ptr<JobDatabase> repeated_;              // met a lost connection, and is run once more
 };
 

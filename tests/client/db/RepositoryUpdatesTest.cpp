@@ -3,6 +3,7 @@
 #include "client/media/db_actions/RepositoryUpdateRows.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/network/repository/Metadata.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/client/ClientDatabase.h"
 
@@ -104,6 +105,7 @@ TEST_F(RepositoryUpdatesTest, GoOnWhereTheTimeWasUp) {
         return db_->WriteSynchronous(action::process_repository_definitions, tags_, MakeHash(9000), rows, nullptr, 0.0);
     };
     EXPECT_EQ(50, process());
+    test::LoseCommits(1);  // it is done again with the same rows
     EXPECT_EQ(50, process());
     EXPECT_EQ(100, Ask<int64_t>("SELECT count(*) FROM repository_hash_id_map_" + std::to_string(GetId(tags_)) + ";"));
     while (!rows->IsFinished()) process();

@@ -118,7 +118,7 @@ TEST(Sqlite, ADiskThatIsGoneIsNoDamage) {
         db.QueryList<int>("SELECT id FROM t;");
         FAIL();
     } catch (const SqliteException& error) {
-        EXPECT_THAT(error.what(), testing::HasSubstr("disk cannot be read"));
+        EXPECT_THAT(error.what(), testing::HasSubstr("cut off"));
     }
 }
 

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <sys/mount.h>
+#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,11 +14,21 @@
 #include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/database/LostLocks.h"
 #include "foundation/runtime/database/TarvelDB.h"
+#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/LostCommits.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/WaitFor.h"
+
+namespace {
+bool is_server_away = false;  // of a network drive, whose files the system still remembers
+}
+
+extern "C" int statvfs(const char* path, struct statvfs* disk) noexcept {
+    const tarvel::FileDescriptor file(open(is_server_away ? "" : path, O_PATH | O_CLOEXEC));
+    return fstatvfs(file.get(), disk);
+}
 
 namespace tarvel {
 namespace {
@@ -32,6 +43,7 @@ constexpr WriteAction<void(int)> note{"note"};
 constexpr WriteAction<void(int)> fill{"fill"};
 constexpr WriteAction<void()> wait{"wait"};
 constexpr WriteAction<void(std::string)> add_once{"add_once"};
+constexpr WriteAction<void(std::string)> add_at_second_try{"add_at_second_try"};
 constexpr WriteAction<void()> end_transaction{"end_transaction"};
 
 constexpr WriteAction<void()> lose_file{"lose_file"};
@@ -62,6 +74,12 @@ public:
         Serve(add_once, [this](const std::string& name) {
             if (std::exchange(has_added_once_, true)) throw DataMissing("no other " + name);
             Add(name);
+        });
+        Serve(add_at_second_try, [this](const std::string& name) {
+            Add(name);
+            if (std::exchange(has_met_cut_, true)) return;
+            db_.Execute("ROLLBACK;");
+            throw SqliteException("disk I/O error");
         });
         Serve(note, [this](int number) { db_.Execute("INSERT INTO notes VALUES (?);", number); });
         Serve(notes, [this] { return db_.QueryList<int>("SELECT number FROM notes;"); });
@@ -134,6 +152,7 @@ private:
 
     const Files files_;
     bool has_added_once_ = false;
+    bool has_met_cut_ = false;
 };
 
 class TarvelDBTest : public testing::Test {
@@ -269,11 +288,15 @@ TEST_F(TarvelDBTest, TheCallThatMeetsALostConnectionIsRunAgain) {
     test::LoseCommits(1);
     db.Write(add, "two");
     EXPECT_EQ((Names{"one", "two"}), db.Read(names));
+    is_server_away = true;
+    db.WriteSynchronous(add_at_second_try, "three");
+    is_server_away = false;
+    EXPECT_EQ((Names{"one", "two", "three"}), db.Read(names));
     EXPECT_THAT(shown.Get(), testing::IsEmpty());
 
     test::LoseCommits(2);
-    EXPECT_THROW(db.WriteSynchronous(add, "three"), SqliteException);
-    EXPECT_EQ((Names{"one", "two"}), db.Read(names));
+    EXPECT_THROW(db.WriteSynchronous(add, "four"), SqliteException);
+    EXPECT_EQ(3u, db.Read(names).size());
 }
 
 TEST_F(TarvelDBTest, EndsOnceAnotherProgramHasOpenedTheFiles) {
