@@ -109,7 +109,7 @@ std::pair<ImportStatus, std::string> FileImports::ImportFile(const std::shared_p
     Report("File import job starting db job");
     const bool is_known = definitions_.FindHashId(file->hashes.sha256).has_value();
     HashId hash_id = definitions_.GetHashId(file->hashes);
-    if (!is_known) media_results_.Forget(hash_id);  // an old file whose hash was lost has a record without it
+    if (!is_known) media_results_.ForgetThoseOfOtherFiles({hash_id});  // an old file's whose hash was lost, too
     auto [status, hash, note] = GetHashIdStatus(hash_id, "file recognised");
     if (status != STATUS_SUCCESSFUL_BUT_REDUNDANT || file->was_missing) {
         Record(hash_id, *file);
@@ -141,7 +141,7 @@ void FileImports::Record(HashId hash_id, const ImportedFile& file) {
     auto held = media_results_.GetCache().GetMediaResultsAndMissing({hash_id}).first;
     if (!held.empty() && held.front()->GetFileInfoManager() != *info) {
         media_results_.Forget(hash_id);
-        after_job_.pub(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::set{info->hash}));
+        after_job_.pub_each_time(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::set{info->hash}));
     }
 
     Report("File import job adding file to local file service");

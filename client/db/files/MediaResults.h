@@ -29,6 +29,7 @@ public:
     // Returns the cached media results first, then the newly built ones. Unknown ids are omitted.
     std::vector<MediaResultPtr> Get(const std::vector<HashId>& hash_ids);
     void Forget(HashId hash_id) { cache_->DropMediaResult(hash_id); }
+    void ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids);  // which had the ids before
 
     MediaResultCache& GetCache() { return *cache_; }
 
@@ -37,8 +38,6 @@ private:
 
     std::vector<MediaResultPtr> GetByHashes(const std::vector<Hash>& hashes, bool sorted);
     std::map<HashId, TagsManager::Ptr> GetTagsManagers(const std::vector<HashId>& hash_ids);
-
-    void ForgetThoseOfOtherFiles(const std::vector<HashId>& hash_ids);
 
     std::vector<MediaResultPtr> Build(const std::vector<HashId>& hash_ids);
     void ReadInfo(Files& files);

@@ -111,7 +111,7 @@ void FileMaintenanceJobs::Clear(const std::vector<FinishedMaintenanceJob>& jobs)
         Delete(*hash_id, job.job_type);
     }
     if (!changed.empty())
-        after_job_.pub(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::move(changed)));
+        after_job_.pub_each_time(topic::new_file_info, std::make_shared<const std::set<Hash>>(std::move(changed)));
 }
 
 bool FileMaintenanceJobs::Record(HashId hash_id, const FinishedMaintenanceJob& job) {

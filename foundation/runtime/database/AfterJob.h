@@ -31,6 +31,12 @@ public:
             {&topic, [this, &topic, ... values = std::move(arguments)] { publisher_.pub(topic, values...); }});
     }
 
+    // The same, also when a job that was lost is done again: its views must then get once more what it replaced.
+    template <class... Arguments>
+    void pub_each_time(const Topic<Arguments...>& topic, std::type_identity_t<Arguments>... arguments) {
+        Do([this, &topic, ... values = std::move(arguments)] { publisher_.pub(topic, values...); });
+    }
+
     // Runs the callback after the job. It must be quick, such as waking a worker.
     void Do(std::function<void()> function) { steps_.push_back({nullptr, std::move(function)}); }
 

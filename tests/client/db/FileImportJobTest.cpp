@@ -7,6 +7,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "tests/support/LostCommits.h"
 #include "tests/support/client/FileStore.h"
 
 namespace tarvel::client {
@@ -38,6 +39,15 @@ TEST_F(ImportingFiles, StoreAndRecordANewFileOnce) {
     archiving.automatic_archive = true;
     EXPECT_EQ(STATUS_SUCCESSFUL_BUT_REDUNDANT, Import(content, archiving).status);
     EXPECT_EQ(0, Ask<int64_t>("SELECT count(*) FROM file_inbox;"));
+}
+
+// As when a network drive was cut off.
+TEST_F(ImportingFiles, ViewsKeepTheirRecordOfAFileThatIsRecordedAgain) {
+    const Hash hash = *Import(MakeJpeg(1)).hash;
+    const auto held = GetMedia(hash);
+    test::LoseCommits(1);
+    db_->CommitChanges();
+    EXPECT_EQ(held, GetMedia(hash));
 }
 
 TEST_F(ImportingFiles, TheSameFileFromManyImportersEndsAsOne) {
