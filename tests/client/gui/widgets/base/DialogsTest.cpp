@@ -251,6 +251,57 @@ TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
     }
 }
 
+// Keeps the keys for a new text box until it is ready for that, and then puts them back, with a mark.
+class LateInputMethod {
+public:
+    LateInputMethod() { type_.filter_keypress = Take; }
+    ~LateInputMethod() { type_.filter_keypress = take_at_once_; }
+
+    void GetReady() {
+        type_.filter_keypress = take_at_once_;
+        for (GdkEvent* key : std::exchange(keys_, {})) {
+            key->key.state |= GDK_MODIFIER_RESERVED_25_MASK;
+            gdk_event_put(key);
+            gdk_event_free(key);
+        }
+    }
+
+private:
+    static gboolean Take(GtkIMContext*, GdkEventKey* key) {
+        keys_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(key)));
+        return true;
+    }
+
+    GtkIMContextClass& type_ = *GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
+    const decltype(type_.filter_keypress) take_at_once_ = type_.filter_keypress;
+    static inline std::vector<GdkEvent*> keys_;
+};
+
+TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersForANewTextBox) {
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& text = Find<TextCtrl>(dialog);
+        std::optional<std::string> entered;
+        text.Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+            event.Skip(event.GetKeyCode() != WXK_RETURN);
+            if (!event.GetSkipped()) entered = text.GetText();
+        });
+        Activate(dialog);
+        LateInputMethod input_method;
+        wxUIActionSimulator hand;
+        hand.Text("cat");
+        hand.Char(WXK_RETURN);
+        gdk_display_sync(gdk_display_get_default());
+        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        input_method.GetReady();
+        EXPECT_TRUE(WaitFor([&] { return entered.has_value(); }));
+        EXPECT_EQ(entered, "cat");
+        Click(dialog, "close");
+    });
+    DialogNullipotent dialog(main_frame(), "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+}
+
 // KWin takes a window that has the focus itself for left as soon as a menu closes.
 TEST_F(Dialogs, GTKsOwnWindowInTheWindowBeforeGetsTheFocusBack) {
     wxWindow* closing = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "typing"));
