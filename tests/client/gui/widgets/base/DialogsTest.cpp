@@ -251,33 +251,35 @@ TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
     }
 }
 
-// Keeps the keys for a new text box until it is ready for that, and then puts them back, with a mark.
+// Keeps the keys that a text box offers it until it puts them back, with a mark.
 class LateInputMethod {
 public:
-    LateInputMethod() { type_.filter_keypress = Take; }
+    LateInputMethod() { take_at_once_ = std::exchange(type_.filter_keypress, Take); }
     ~LateInputMethod() { type_.filter_keypress = take_at_once_; }
 
-    void GetReady() {
-        type_.filter_keypress = take_at_once_;
+    static void PutBack() {
         for (GdkEvent* key : std::exchange(keys_, {})) {
-            key->key.state |= GDK_MODIFIER_RESERVED_25_MASK;
+            key->key.state |= MARK;
             gdk_event_put(key);
             gdk_event_free(key);
         }
     }
 
 private:
-    static gboolean Take(GtkIMContext*, GdkEventKey* key) {
+    static constexpr guint MARK = GDK_MODIFIER_RESERVED_25_MASK;
+
+    static gboolean Take(GtkIMContext* context, GdkEventKey* key) {
+        if (key->state & MARK) return take_at_once_(context, key);
         keys_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(key)));
         return true;
     }
 
     GtkIMContextClass& type_ = *GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
-    const decltype(type_.filter_keypress) take_at_once_ = type_.filter_keypress;
+    static inline decltype(GtkIMContextClass::filter_keypress) take_at_once_ = nullptr;
     static inline std::vector<GdkEvent*> keys_;
 };
 
-TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersForANewTextBox) {
+TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersThatAnInputMethodKeeps) {
     OnNextDialog([&](wxDialog& dialog) {
         auto& text = Find<TextCtrl>(dialog);
         std::optional<std::string> entered;
@@ -286,13 +288,19 @@ TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersForANewTextBox) {
             if (!event.GetSkipped()) entered = text.GetText();
         });
         Activate(dialog);
-        LateInputMethod input_method;
+        const LateInputMethod input_method;
         wxUIActionSimulator hand;
-        hand.Text("cat");
+        hand.Text("c");
+        EXPECT_TRUE(WaitFor([&] {
+            LateInputMethod::PutBack();
+            return text.GetText() == "c";
+        }));
+        hand.Text("at");
         hand.Char(WXK_RETURN);
         gdk_display_sync(gdk_display_get_default());
         EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
-        input_method.GetReady();
+        EXPECT_FALSE(entered);
+        LateInputMethod::PutBack();
         EXPECT_TRUE(WaitFor([&] { return entered.has_value(); }));
         EXPECT_EQ(entered, "cat");
         Click(dialog, "close");
