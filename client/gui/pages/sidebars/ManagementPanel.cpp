@@ -1,14 +1,18 @@
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 
+#include <algorithm>
+
 #include <gtk/gtk.h>
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
+#include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
+#include "client/gui/widgets/lists/ListBoxEvent.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
 
@@ -83,6 +87,17 @@ ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBo
     box->SetTagsBox(list);
     AddToSizer(sizer_, Grow(box));
     return list;
+}
+
+void ManagementPanel::KeepTermsInView(ListBox* list) {
+    const auto fit = [list] { list->AllowFewerRows(std::clamp(static_cast<int>(list->size()), 2, 5)); };
+    fit();
+    list->Bind(EVT_LIST_BOX, [fit, list](wxCommandEvent& event) {
+        event.Skip();
+        const int min_height = list->GetMinHeight();
+        fit();
+        if (list->GetMinHeight() != min_height) PostSizeChangedEvent(list);
+    });
 }
 
 }  // namespace tarvel::client

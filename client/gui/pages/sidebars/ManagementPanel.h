@@ -17,6 +17,7 @@ namespace tarvel::client {
 
 class CheckboxCollect;
 class ChoiceSort;
+class ListBox;
 class ListBoxTagsSelectionManagementPanel;
 class ManagementController;
 class ServiceKeysToTags;
@@ -48,7 +49,7 @@ public:
 
 protected:
     // On a low screen the lists give up rows, down to these, so that the page need not scroll.
-    static constexpr int MIN_PREDICATE_ROWS = 2, MIN_RESULT_ROWS = 3, MIN_TAG_ROWS = 3;
+    static constexpr int MIN_RESULT_ROWS = 3, MIN_TAG_ROWS = 3;
 
     ManagementPanel(wxWindow* parent, PageHost& page, GUIContext& context,
                     std::shared_ptr<ManagementController> management_controller);
@@ -57,6 +58,10 @@ protected:
     // list offers to change the search.
     ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {},
                                                                      int min_rows = MIN_TAG_ROWS);
+
+    // For a list of search terms: it gives up rows, too, but as long as there are no more than five terms, all of them
+    // stay in view.
+    static void KeepTermsInView(ListBox* list);
 
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 

@@ -91,7 +91,7 @@ void ManagementPanelQuery::MakeSearchBox() {
         new AutoCompleteDropdownTagsRead(box, context_, page_key_, *search,
                                          {.get_media = [this] { return page_.GetMedia(); },
                                           .synchronised = management_controller_->GetVariable<bool>("synchronised")});
-    current_predicates_box_->AllowFewerRows(MIN_PREDICATE_ROWS);
+    KeepTermsInView(current_predicates_box_);
     searchbox_->AllowFewerRows(MIN_RESULT_ROWS);
     cancel_search_button_ = new BetterBitmapButton(
         box, GlobalBMPs::stop,

@@ -135,7 +135,9 @@ void AutoCompleteDropdown::SetFocus() {
 
 void AutoCompleteDropdown::AllowFewerRows(int height_num_chars) {
     for (size_t i = 0; i < dropdown_notebook_->GetPageCount(); ++i) {
-        static_cast<ListBoxTagsAC*>(dropdown_notebook_->GetPage(i))->AllowFewerRows(height_num_chars);
+        auto* list = static_cast<ListBoxTagsAC*>(dropdown_notebook_->GetPage(i));
+        list->AllowFewerRows(height_num_chars);
+        list->SetSize(list->GetMinSize());  // GTK takes the first size for the least one in a notebook
     }
 }
 

@@ -91,7 +91,6 @@ void ListBox::AllowFewerRows(int height_num_chars) {
     const int wanted_height = wanted_height_;
     SetHeightNumChars(height_num_chars);
     wanted_height_ = std::max(wanted_height, GetMinHeight());
-    SetSize(GetMinSize());  // GTK takes the first size for the least one in a notebook
 }
 
 void ListBox::Hit(bool shift, bool ctrl, std::optional<size_t> row) {

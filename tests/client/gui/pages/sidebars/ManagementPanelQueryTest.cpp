@@ -144,6 +144,16 @@ TEST_F(ManagementPanelQueryTest, ListsGiveUpRowsUntilAllAreInView) {
     }
 }
 
+TEST_F(ManagementPanelQueryTest, TheTermsOfASearchStayInView) {
+    auto& terms = Find<ListBoxTagsActiveSearchPredicates>(page());
+    const int low_height = terms.GetSize().y;
+    const std::vector<std::string> tags{"blue sky", "creator:ann", "blue eyes", "a"};
+    for (const std::string& tag : tags) Enter(tag);
+    EXPECT_TRUE(WaitFor([&] { return terms.GetClientRect().Contains(terms.GetRowRect(3)); }));
+    for (const std::string& tag : tags) Enter(tag);  // removes it
+    EXPECT_TRUE(WaitFor([&] { return terms.GetSize().y == low_height; }));
+}
+
 TEST_F(ManagementPanelQueryTest, OnlyTheNewestSearchIsShownAndMarkedComplete) {
     Enter("blue sky");
     ASSERT_TRUE(WaitUntilShown(Files({0, 1, 2, 3, 4})));
