@@ -35,13 +35,18 @@ namespace {
 constexpr size_t LOAD_CHUNK_SIZE = 256;
 constexpr int MIN_PANE_WIDTH = 120;
 constexpr int USUAL_MIN_PANE_HEIGHT = 180;
-constexpr int MAX_TREMBLE = 2;  // pixels between the halves of a double click on a sash
+constexpr int LEAST_PANE_HEIGHT = 60;
+constexpr int SIDEBAR_LINES = 32;  // the height of a search page's controls and of the window's bars, in lines of text
+constexpr int MAX_TREMBLE = 2;     // pixels between the halves of a double click on a sash
 constexpr long SPLITTER_STYLE = wxSP_LIVE_UPDATE | wxSP_3DSASH | wxSP_NOBORDER;
 
-// Less on a low screen, where the sidebar needs the room. It must not follow the page's size, as the splitter moves its
-// sash whenever it gets another minimum, and would then move it once more for the new size.
-int GetMinPaneHeight() {
-    return std::clamp(wxGetClientDisplayRect().height / 6, 1, USUAL_MIN_PANE_HEIGHT);
+// Less on a low screen, where the sidebar needs the room, the more so for large text. It must not follow the page's
+// size, as the splitter moves its sash whenever it gets another minimum, and would then move it once more for the new
+// size.
+int GetMinPaneHeight(const wxWindow& page) {
+    const int height = wxGetClientDisplayRect().height;
+    const int left_by_text = std::max(LEAST_PANE_HEIGHT, height - SIDEBAR_LINES * page.GetCharHeight());
+    return std::clamp(std::min(height / 6, left_by_text), 1, USUAL_MIN_PANE_HEIGHT);
 }
 
 void CollectOverlayScrolling(GtkWidget* widget, gpointer found) {
@@ -139,7 +144,7 @@ void Page::MakeWindows() {
 
     SetMinimumPaneSize(MIN_PANE_WIDTH);
     SetSashGravity(0);
-    search_preview_split_->SetMinimumPaneSize(GetMinPaneHeight());
+    search_preview_split_->SetMinimumPaneSize(GetMinPaneHeight(*this));
     search_preview_split_->SetSashGravity(1);
     search_preview_split_->Initialize(management_panel_);
     const auto legacy = context_.legacy_options().Load();
@@ -475,10 +480,14 @@ std::pair<int, int> Page::GetSashPositions() const {
     std::pair<int, int> positions(legacy->hpos, legacy->vpos);
     if (!IsSplit() || GetClientSize().x < 2 * MIN_PANE_WIDTH) return positions;  // also before the first layout
     if (GetSashPosition() != chosen_hpos_) positions.first = GetSashPosition();
-    if (search_preview_split_->IsSplit() && !pending_vpos_) {
-        positions.second = search_preview_split_->GetSashPosition() - search_preview_split_->GetClientSize().y;
+    if (search_preview_split_->IsSplit() && !pending_vpos_ && GetVposFromBottom() != chosen_vpos_) {
+        positions.second = GetVposFromBottom();
     }
     return positions;
+}
+
+int Page::GetVposFromBottom() const {
+    return search_preview_split_->GetSashPosition() - search_preview_split_->GetClientSize().y;
 }
 
 // The default suits the usual font size. With a larger one the controls need more room, but the thumbnails do, too.
@@ -509,7 +518,7 @@ void Page::SplitPreview(int vpos) {
     }
     if (!search_preview_split_->IsSplit()) {
         search_preview_split_->SplitHorizontally(management_panel_, preview_panel_,
-                                                 std::min(vpos, -GetMinPaneHeight()));
+                                                 std::min(vpos, -GetMinPaneHeight(*this)));
     }
     pending_vpos_ = vpos;
     ApplyPendingPreviewHeight();
@@ -517,8 +526,12 @@ void Page::SplitPreview(int vpos) {
 
 // The sash keeps its distance from the bottom, so a position from the top holds only once the height is known.
 void Page::ApplyPendingPreviewHeight() {
-    if (!pending_vpos_ || search_preview_split_->GetClientSize().y <= 2 * GetMinPaneHeight()) return;
-    search_preview_split_->SetSashPosition(*std::exchange(pending_vpos_, std::nullopt));
+    if (!pending_vpos_ || search_preview_split_->GetClientSize().y <= 2 * GetMinPaneHeight(*this)) return;
+    const int vpos = *std::exchange(pending_vpos_, std::nullopt);
+    search_preview_split_->SetSashPosition(vpos);
+    chosen_vpos_.reset();
+    const bool has_room = search_preview_split_->GetSashPosition() == vpos;
+    if (vpos == LegacyOptions().vpos && !has_room) chosen_vpos_ = GetVposFromBottom();
 }
 
 void Page::ShowHideSplit() {

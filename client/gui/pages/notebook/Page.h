@@ -103,6 +103,7 @@ private:
     int ChooseSidebarWidth() const;
     void SplitPreview(int vpos);
     void ApplyPendingPreviewHeight();
+    int GetVposFromBottom() const;
     void ClearMediaFocus();
 
     GUIContext& context_;
@@ -122,6 +123,7 @@ private:
     MediaPanel* media_panel_ = nullptr;
     MediaPanel* pending_media_panel_ = nullptr;
     std::optional<int> chosen_hpos_;   // by the page itself; the sash follows it until the user moves it
+    std::optional<int> chosen_vpos_;   // by the page itself, where it has no room for the default
     std::optional<int> pending_vpos_;  // until the inner splitter has its height
     bool hide_preview_ = false;        // the option, when it was last applied
 

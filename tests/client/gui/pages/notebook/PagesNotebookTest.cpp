@@ -505,7 +505,8 @@ TEST_F(PagesNotebookTest, TheSidebarTakesRoomForLargeTextUntilTheUserMovesIt) {
     EXPECT_TRUE(WaitFor([&] { return page.GetSashPosition() == page.GetClientSize().x / 2; }));
     resize(700);
     EXPECT_TRUE(WaitFor([&] { return page.GetSashPosition() == 400; }));
-    EXPECT_EQ(page.GetSashPositions().first, 400);
+    EXPECT_LT(Find<CanvasPanel>(frame()).GetSize().y, 100);
+    EXPECT_EQ(page.GetSashPositions(), std::pair(400, 700));
     frame().GetCurrentPage()->SetSashPosition(300);
     resize(1000);
     EXPECT_EQ(page.GetSashPosition(), 300);
