@@ -101,14 +101,19 @@ void HostPanel(wxTopLevelWindow* window, FrameName frame_key, ResizingScrolledPa
     auto* column = Column({{panel, wxSizerFlags(1).Expand().Border(wxALL, WINDOW_MARGIN)}});
     if (buttons) column->Add(buttons, wxSizerFlags().Right().Border(wxLEFT | wxRIGHT | wxBOTTOM, WINDOW_MARGIN));
     window->SetSizer(column);
-    const wxSize content_size = column->GetMinSize();
+    wxSize content_size = column->GetMinSize();
+    // The window gets a little more, which holds the scroll bar of a panel that is too high for the screen. In some
+    // themes that is wider.
+    const int bar_width = GetScrollBarWidth(panel);
+    content_size.x += std::max(0, bar_width - FUZZY_PADDING);
     panel->SetMinSize({1, 1});  // from now on it scrolls instead of pushing the buttons out of the window
     SetInitialTLWSizeAndPosition(window, frame_key, content_size);
     window->Layout();
 
-    window->Bind(EVT_SIZE_CHANGED, [window, frame_key, panel](wxCommandEvent&) {
+    window->Bind(EVT_SIZE_CHANGED, [window, frame_key, panel, bar_width](wxCommandEvent&) {
         window->Layout();
-        const wxSize missing = panel->GetContentSize() - panel->GetSize();
+        wxSize missing = panel->GetContentSize() - panel->GetSize();
+        if (missing.y > 0) missing.x += bar_width;
         if (missing.x > 0 || missing.y > 0) ExpandTLWIfPossible(window, frame_key, missing);
     });
     PostSizeChangedEvent(panel);

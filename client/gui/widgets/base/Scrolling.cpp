@@ -81,6 +81,14 @@ void ScrollIntoView(const wxWindow* window, const wxRect& part) {
     }
 }
 
+int GetScrollBarWidth(const wxWindow* scrolled) {
+    int width = 0, spacing = 0;
+    GtkWidget* const widget = scrolled->GetHandle();
+    gtk_widget_get_preferred_width(gtk_scrolled_window_get_vscrollbar(GTK_SCROLLED_WINDOW(widget)), &width, nullptr);
+    gtk_widget_style_get(widget, "scrollbar-spacing", &spacing, nullptr);
+    return width + spacing;
+}
+
 void ScrollToFocusFromKeys(wxWindow* panel) {
     // wxEVT_CHILD_FOCUS is not sent for a wxChoice or a wxListCtrl.
     const auto scroll = [](GtkContainer*, GtkWidget* child, gpointer data) {

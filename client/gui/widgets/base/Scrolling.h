@@ -17,6 +17,9 @@ void PassWheelOnAtEnd(wxScrollHelper& list);
 void ScrollIntoView(const wxWindow* window);
 void ScrollIntoView(const wxWindow* window, const wxRect& part);
 
+// The width that a vertical scroll bar takes from what the window shows. The toolkit's own metric is -1 in some themes.
+int GetScrollBarWidth(const wxWindow* scrolled);
+
 // Lets the panel scroll to a control that gets the focus by a key, but not by a click, which would miss what moves away
 // beneath it.
 void ScrollToFocusFromKeys(wxWindow* panel);

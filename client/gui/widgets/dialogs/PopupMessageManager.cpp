@@ -300,7 +300,7 @@ void PopupMessageManager::SizeAndPositionAndShow() {
         // What is taller than the main window scrolls.
         const int max_height = std::max(room.y, 200);
         const bool scrolls = size.y > max_height;
-        if (scrolls) size = {size.x + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this), max_height};
+        if (scrolls) size = {size.x + GetScrollBarWidth(message_panel_), max_height};
         // GTK warns of a scrollbar that has no room. The next update shows it if the window has yet to grow.
         const bool has_room = gtk_widget_get_allocated_height(message_panel_->GetHandle()) >= max_height / 2;
         message_panel_->ShowScrollbars(wxSHOW_SB_NEVER, scrolls && has_room ? wxSHOW_SB_DEFAULT : wxSHOW_SB_NEVER);

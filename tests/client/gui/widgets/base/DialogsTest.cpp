@@ -397,6 +397,32 @@ TEST_F(Dialogs, AFormScrollsToTheControlThatTabReaches) {
     EditInDialog<EditLongFormPanel>(main_frame(), "edit");
 }
 
+class EditHighFormPanel : public EditPanel<std::string> {
+public:
+    explicit EditHighFormPanel(wxWindow* parent) : EditPanel(parent) {
+        auto* high = new wxPanel(this);
+        high->SetMinSize({600, 2000});
+        SetSizer(Column({high}));
+    }
+    std::string GetValue() override { return ""; }
+};
+
+TEST_F(Dialogs, AWideScrollBarBesideAHighFormTakesNothingOfItsWidth) {
+    const std::unique_ptr<GtkCssProvider, decltype(&g_object_unref)> theme(gtk_css_provider_new(), &g_object_unref);
+    gtk_css_provider_load_from_data(theme.get(), "scrollbar.vertical { padding-left: 30px; }", -1, nullptr);
+    auto* const provider = GTK_STYLE_PROVIDER(theme.get());
+    gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), provider, GTK_STYLE_PROVIDER_PRIORITY_USER);
+    OnNextDialog([](wxDialog& dialog) {
+        WaitUntilPainted(dialog);
+        const auto& panel = Find<EditHighFormPanel>(dialog);
+        EXPECT_TRUE(panel.HasScrollbar(wxVERTICAL));
+        EXPECT_GE(panel.GetClientSize().x, panel.GetContentSize().x);
+        Click(dialog, "cancel");
+    });
+    EditInDialog<EditHighFormPanel>(main_frame(), "edit");
+    gtk_style_context_remove_provider_for_screen(gdk_screen_get_default(), provider);
+}
+
 class EditLockedFormPanel : public EditPanel<std::string> {
 public:
     explicit EditLockedFormPanel(wxWindow* parent) : EditPanel(parent) {
