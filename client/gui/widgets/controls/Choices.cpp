@@ -75,7 +75,13 @@ wxSize ChoiceBase::DoGetBestSize() const {
 }
 
 CheckListBoxBase::CheckListBoxBase(wxWindow* parent)
-    : wxCheckListBox(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED) {}
+    : wxCheckListBox(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, 0, nullptr, wxLB_EXTENDED) {
+    // The toolkit does so only while a row is selected. Otherwise Enter would take back what Space has just ticked.
+    Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+        const bool is_enter = event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
+        event.Skip(!is_enter || !gtk_window_activate_default(GTK_WINDOW(gtk_widget_get_toplevel(GetHandle()))));
+    });
+}
 
 void CheckListBoxBase::OnChange(std::function<void()> callback) {
     BindCallback(this, wxEVT_CHECKLISTBOX, std::move(callback));
