@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "client/gui/manage/options/OptionTexts.h"
 #include "client/gui/manage/options/pages/Pages.h"
 #include "foundation/base/text/Text.h"
@@ -13,7 +15,8 @@ void FillThumbnailsPage(OptionGroup page) {
     const auto make_scroll_rate = [&page] {
         auto* rate = new TextCtrl(page.window(), page.options().GetString("thumbnail_scroll_rate"));
         page.OnCommit([rate](ClientOptions& options) {
-            const std::string text(Trim(rate->GetText()));
+            std::string text(Trim(rate->GetText()));
+            std::ranges::replace(text, ',', '.');  // as many people write decimals
             if (ParseDecimal(text) > 0) options.SetString("thumbnail_scroll_rate", text);
         });
         return rate;
