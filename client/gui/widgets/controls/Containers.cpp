@@ -41,7 +41,7 @@ int GetLabelWidth(const wxWindow* container) {
 void WrapOnNarrowScreen(FormLabel* label) {
     constexpr int MIN_COLUMNS = 150;
     const int width = wxGetClientDisplayRect().width;
-    if (width / label->GetCharWidth() < MIN_COLUMNS) label->SetWrapWidth(width / 5);
+    if (width / label->GetCharWidth() < MIN_COLUMNS) label->SetWrapWidth(width / 4);
 }
 
 class FormSizer : public wxFlexGridSizer {
