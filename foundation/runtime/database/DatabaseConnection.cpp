@@ -33,6 +33,12 @@ void MakePrivate(const std::filesystem::path& path) {
     for (const char* ending : {"", "-wal", "-shm", "-journal"}) MakeFilePrivate(path.string() + ending);
 }
 
+// As on the network drives that a file manager has mounted: there, a file can only be written anew.
+bool RefusesChangesWithinFiles(const std::filesystem::path& path) {
+    const FileDescriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC));
+    return !file && errno == EOPNOTSUPP;
+}
+
 std::string ReadFile(const std::filesystem::path& path) {
     std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -77,6 +83,13 @@ void DatabaseConnection::Open() {
         ForEachFile([&](const std::string& schema) { number = std::max(number, GetCommitNumber(schema)); });
         commit_number_ = number;
     } catch (const std::exception&) {
+        if (RefusesChangesWithinFiles(main_path_)) {
+            Abandon();
+            throw DBAccessException(fmt::format(
+                "A database cannot work in \"{}\". A network drive that a file manager has mounted can hold "
+                "your files, but not the database, which needs a folder on a disk of this computer.",
+                folder_.string()));
+        }
         std::string message =
             TG::no_wal ? "The database failed to read any data. Please check your hard drive and perhaps"
                        : "The database failed to read some data. You may need to run the program in no-wal mode using "
