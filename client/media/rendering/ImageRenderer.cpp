@@ -1,6 +1,5 @@
 #include "client/media/rendering/ImageRenderer.h"
 
-#include "client/media/places/KnownTroubles.h"
 #include "client/media/rendering/TarvelBitmap.h"
 #include "client/media/store/ClientFilesManager.h"
 #include "foundation/base/ReportErrors.h"
@@ -13,19 +12,10 @@ ImageRenderer::ImageRenderer(FileInfoManager file_info, ClientFilesManager& file
 void ImageRenderer::Load() {
     Lock lock(load_lock_);
     if (ready_) return;
-    static KnownTroubles drives;  // one that is away fails each picture, and those that are loaded ahead
-    const std::string drive = files_.GetLocation(FileStoreFolders::GetFilePrefix(file_info_.hash)).string();
-    bool is_known = false;
     const auto load = [&] {
-        try {
-            pixels_ = LoadPixelArray(files_.GetFilePath(file_info_.hash, file_info_.mime), file_info_.mime, options_);
-            drives.IsNew(drive, "");
-        } catch (const DirectoryMissingException&) {
-            is_known = !drives.IsNew(drive, "away");
-            throw;
-        }
+        pixels_ = LoadPixelArray(files_.GetFilePath(file_info_.hash, file_info_.mime), file_info_.mime, options_);
     };
-    failed_ = !ReportErrors(load, [&] { is_known ? PrintException() : ShowException(); });
+    failed_ = !ReportErrors([&] { is_drive_away_ = !files_.ReadToShow(file_info_.hash, load); }) || is_drive_away_;
     if (failed_) pixels_ = {{1, 1}, 4, AllocateEmptyPixels(4)};
     ready_ = true;
 }

@@ -17,12 +17,13 @@ public:
     // The file store and the options must outlive this object.
     ImageRenderer(FileInfoManager file_info, ClientFilesManager& files, const ClientOptions& options);
 
-    // Finds and decodes the file, once, and returns when it is ready. An error is shown; the renderer is then ready
-    // with one transparent pixel.
+    // Finds and decodes the file, and returns when it is ready. An error is shown; the renderer is then ready with one
+    // transparent pixel.
     void Load();
 
     bool IsReady() const { return ready_; }
     bool HasFailed() const { return ready_ && failed_; }
+    bool IsDriveAway() const { return ready_ && is_drive_away_; }  // why it has failed: another one may succeed later
 
     // Only once it is ready. The second gives the part `visible` of the image zoomed to `target`.
     PixelArray GetPixels() const;
@@ -43,6 +44,7 @@ private:
     // Written before ready_ is set, constant afterwards.
     PixelArray pixels_;
     bool failed_ = false;
+    bool is_drive_away_ = false;
 };
 
 using ImageRendererPtr = std::shared_ptr<ImageRenderer>;

@@ -106,6 +106,7 @@ struct RasterContainerVideo::Shared {
     bool stopped GUARDED_BY(lock) = false;
     std::atomic<bool> initialised{false};
     std::atomic<bool> failed{false};
+    std::atomic<bool> is_drive_away{false};
 };
 
 RasterContainerVideo::RasterContainerVideo(FileInfoManager file_info, std::optional<Resolution> target)
@@ -131,7 +132,12 @@ void RasterContainerVideo::Start(Workers& workers, ClientFilesManager& files, co
     const auto render = [shared = shared_, &files, info = file_info_, target = target_, num_frames = num_frames_,
                          allow_video_decoder = !options.GetBoolean("disable_cv_for_gifs")] {
         const auto play = [&] {
-            const auto path = files.GetFilePath(info.hash, info.mime);
+            std::filesystem::path path;
+            if (!files.ReadToShow(info.hash, [&] { path = files.GetFilePath(info.hash, info.mime); })) {
+                shared->is_drive_away = true;
+                shared->Fail();
+                return;
+            }
             if (info.mime == IMAGE_GIF) {
                 std::vector<int> durations;
                 LogErrors([&] { durations = GetGIFFrameDurations(path); });  // else the average serves
@@ -173,6 +179,10 @@ bool RasterContainerVideo::IsInitialised() const {
 
 bool RasterContainerVideo::HasFailed() const {
     return shared_->failed;
+}
+
+bool RasterContainerVideo::IsDriveAway() const {
+    return shared_->is_drive_away;
 }
 
 void RasterContainerVideo::GetReadyForFrame(int64_t index) {

@@ -52,6 +52,7 @@ public:
     bool IsInitialised() const;  // the file was found and the frames' durations are known
     // The file is missing or cannot be decoded. The error is shown, and no more frames will come.
     bool HasFailed() const;
+    bool IsDriveAway() const;  // why it has failed: another one may succeed later
 
     void GetReadyForFrame(int64_t index);
     bool HasFrame(int64_t index) const;

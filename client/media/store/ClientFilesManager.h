@@ -78,6 +78,9 @@ public:
     // accepted.
     Path GetFilePath(const Hash& hash, std::optional<Mime> mime = {}, bool check_file_exists = true);
     Path GetThumbnailPath(const MediaResult& media);  // makes a missing one. Types without thumbnails throw
+    // Calls what reads this file for a viewer, and once more if it fails. A network drive that was cut off is mostly
+    // back within seconds, so it waits some for one. Returns false when the drive stays away; the user knows then.
+    bool ReadToShow(const Hash& hash, const std::function<void()>& read);
 
     // Returns the location that the folder of this prefix lies in.
     Path GetLocation(const std::string& prefix) const { return folders_.Load()->GetLocation(prefix); }
@@ -182,6 +185,7 @@ private:
     void ReportMissingFolders();
 
     void WaitAfterSleep() const;
+    bool AwaitFolder(const std::string& prefix);  // for some seconds
     // Returns what the callback sees in the folder of this prefix, or std::nullopt when its drive gives no answer.
     std::optional<bool> LookAtFolder(const std::string& prefix,
                                      const std::function<bool(const FileStoreFolders&)>& is_away) const;

@@ -42,6 +42,12 @@ public:
     // outlive this object.
     void CallPatiently(const Path& location, std::function<void()> call);
 
+    // Records whether a location was found to be missing. Of a drive that is away, the user is told once, by this text
+    // or by that for a silent one.
+    void NoteMissing(const Path& location, const std::string& text);
+    void NoteFound(const Path& location);
+    bool IsKnownMissing(const Path& location) const;
+
     // ---- new files
 
     // Tells that a file was written to this folder of a location.
@@ -62,8 +68,10 @@ private:
     bool WaitFor(const Path& location, const DriveCall& call);
     void NoteAnswer(const Path& location, bool has_answered);
     void CheckIsNotUnplugged(const Path& location);
+    void TellOnce(const Path& location, const std::string& text = {});
 
-    Mutex silence_lock_;
+    mutable Mutex silence_lock_;
+    std::set<Path> missing_ GUARDED_BY(silence_lock_);
     std::map<Path, double> silent_since_ GUARDED_BY(silence_lock_);
     std::map<Path, double> told_ GUARDED_BY(silence_lock_);  // when the user was told of a silent drive
 

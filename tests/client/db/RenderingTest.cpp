@@ -75,19 +75,34 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
     EXPECT_EQ(shown.Get().size(), 2);
 }
 
-TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBack) {
+TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBackAndAShortCutNever) {
     std::vector<MediaResultPtr> pictures;
-    for (int i = 0; i < 5; ++i) pictures.push_back(GetMedia(*Import(MakeJpeg(i)).hash));
+    for (int i = 0; i < 6; ++i) pictures.push_back(GetMedia(*Import(MakeJpeg(i)).hash));
     const auto cache = std::make_shared<RenderedImageCache>(workers_, *files_, options_, LegacyOptions());
     test::ShownErrors shown;
     const auto unplugged = folder_ / "unplugged";
+    const auto fails = [&](int i) {
+        const auto image = cache->GetImageRenderer(*pictures[i]);
+        EXPECT_TRUE(PassTimeUntil([&] { return image->IsReady(); }));
+        return image->IsDriveAway();
+    };
     std::filesystem::rename(location_, unplugged);
-    for (int i : {0, 1}) EXPECT_TRUE(cache->LoadNow(*pictures[i])->HasFailed());
-    EXPECT_EQ(shown.Get().size(), 1);
+    for (int i : {0, 1}) EXPECT_TRUE(fails(i));
+    EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("Everything else goes on")));
     std::filesystem::rename(unplugged, location_);
-    EXPECT_FALSE(cache->LoadNow(*pictures[2])->HasFailed());
+    EXPECT_FALSE(fails(2));
     std::filesystem::rename(location_, unplugged);
-    for (int i : {3, 4}) EXPECT_TRUE(cache->LoadNow(*pictures[i])->HasFailed());
+    for (int i : {3, 4}) EXPECT_TRUE(fails(i));
+    EXPECT_EQ(shown.Get().size(), 2);
+    std::filesystem::rename(unplugged, location_);
+    EXPECT_FALSE(fails(2));
+
+    std::filesystem::rename(location_, unplugged);
+    const auto image = cache->GetImageRenderer(*pictures[5]);
+    clock_.Advance(1);
+    std::filesystem::rename(unplugged, location_);
+    EXPECT_TRUE(PassTimeUntil([&] { return image->IsReady(); }));
+    EXPECT_FALSE(image->HasFailed());
     EXPECT_EQ(shown.Get().size(), 2);
 }
 

@@ -16,7 +16,8 @@ namespace {
 
 // In seconds.
 constexpr double SETTLING_TIME = 0.1;
-constexpr double USUAL_LEAD = 1;  // mostly enough for a decoder to reach its first frame
+constexpr double USUAL_LEAD = 1;                // mostly enough for a decoder to reach its first frame
+constexpr double SECONDS_BETWEEN_ATTEMPTS = 1;  // to reach a drive that is away
 
 }  // namespace
 
@@ -123,7 +124,15 @@ void Animation::TIMERAnimationUpdate() {
     }
     if (renderer_) AdvanceFrame(now);
     show_status_();
-    if (IsAtRest()) StopTicks();
+    if (!IsAtRest()) return;
+    StopTicks();
+    if (!renderer_->IsDriveAway()) return;
+    tasks_.CallLater(SECONDS_BETWEEN_ATTEMPTS, "load video again", [this, media = media_] {
+        if (!media_ || media_ != media || !renderer_ || !renderer_->IsDriveAway()) return;
+        renderer_ = nullptr;
+        renderer_due_at_ = GetNowPrecise();
+        StartTicks();
+    });
 }
 
 bool Animation::IsAtRest() const {

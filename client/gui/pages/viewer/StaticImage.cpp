@@ -13,17 +13,23 @@ namespace tarvel::client {
 namespace {
 
 constexpr int PAN_MARGIN = 192;
+constexpr double SECONDS_BETWEEN_ATTEMPTS = 1;  // to reach a drive that is away
 
 }  // namespace
 
 void StaticImage::SetMedia(const MediaSingletonPtr& media, ScreenImage prefetched) {
     shown_before_ = previous_ && previous_->first == media->GetHash() ? previous_->second : ScreenImage();
     if (renderer_) previous_.emplace(renderer_->GetHash(), image_);
-    renderer_ = context_.image_cache().GetImageRenderer(*media->GetMediaResult());
+    file_ = media->GetMediaResult();
     image_ = std::move(prefetched);
     rendered_ = false;
-    if (!renderer_->IsReady()) StartTicks();
+    Load();
     Refresh();
+}
+
+void StaticImage::Load() {
+    renderer_ = context_.image_cache().GetImageRenderer(*file_);
+    StartTicks();
 }
 
 void StaticImage::SetNoneMedia() {
@@ -38,6 +44,10 @@ void StaticImage::TIMERAnimationUpdate() {
     if (renderer_ && !renderer_->IsReady()) return;
     StopTicks();
     if (!image_.Covers(ToPixels(GetFullSize()), ToPixels(GetVisiblePart()))) Refresh();
+    if (!renderer_ || !renderer_->IsDriveAway()) return;
+    tasks_.CallLater(SECONDS_BETWEEN_ATTEMPTS, "load picture again", [this, failed = renderer_] {
+        if (renderer_ == failed) Load();
+    });
 }
 
 // While the user pans, a margin is rendered too, so that most movements need no resizing.

@@ -20,7 +20,9 @@ private:
     void Draw(wxDC& dc) override;
     void TIMERAnimationUpdate() override;
     wxRect ChoosePartToRender() const;
+    void Load();
 
+    MediaResultPtr file_;
     ImageRendererPtr renderer_;
     ScreenImage image_;
     // What was shown of the file before this one, so that flipping between two zoomed pictures resizes neither again.

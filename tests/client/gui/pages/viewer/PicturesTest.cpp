@@ -124,6 +124,22 @@ TEST_F(PicturesTest, AMissingFileIsReportedOnceAndShowsTheBackground) {
     }
 }
 
+TEST_F(PicturesTest, FilesShowThemselvesOnceTheirDriveIsBack) {
+    for (const MediaResultPtr& file : {Make("a.png", "color=red:s=80x60"), MakeFilm()}) {
+        const auto location = context().files().GetLocation(FileStoreFolders::GetFilePrefix(file->GetHash()));
+        const auto away = location.string() + " away";
+        std::filesystem::rename(location, away);
+        auto& viewer = Open({file});
+        ASSERT_TRUE(WaitFor([&] { return Find<MediaContainer>(viewer).ReadyToSlideshow(); }));
+        WaitForPixel(viewer, {400, 200}, WHITE);
+        std::filesystem::rename(away, location);
+        EXPECT_TRUE(WaitFor([&] { return GetPixel(viewer, {400, 200}) != WHITE; }));
+        EXPECT_THAT(client().TakeErrors(), testing::IsEmpty());
+        PressKey(viewer, WXK_ESCAPE);
+        ASSERT_TRUE(WaitUntilClosed());
+    }
+}
+
 TEST_F(PicturesTest, ButtonsStandInForTheFile) {
     SetShowAction(IMAGE_PNG, MEDIA_VIEWER_ACTION_SHOW_BEHIND_EMBED);
     SetShowAction(VIDEO_MKV, MEDIA_VIEWER_ACTION_SHOW_OPEN_EXTERNALLY_BUTTON);
