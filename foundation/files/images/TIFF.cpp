@@ -91,7 +91,7 @@ public:
         if (tiled_) TIFFGetField(file, TIFFTAG_TILEWIDTH, &width_);
         if (!by_rows_) TIFFGetFieldDefaulted(file, tiled_ ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &height_);
         if (!tiled_) height_ = std::min(height_, layout.height);
-        row_size_ = (width_ * (layout.IsInterleaved() ? layout.samples : 1) * layout.depth + 7) / 8;
+        row_size_ = (size_t{width_} * (layout.IsInterleaved() ? layout.samples : 1) * layout.depth + 7) / 8;
         const double size = double{1} * height_ * static_cast<double>(row_size_);
         if (size == 0 || size > INT32_MAX) throw MimeException(MALFORMED_IMAGE);
         if (by_rows_ && TIFFScanlineSize64(file) > row_size_) throw MimeException(MALFORMED_IMAGE);
@@ -233,7 +233,7 @@ public:
         : file_(std::move(file)),
           layout_(layout),
           strip_(file_.get(), layout),
-          samples_(layout.width * layout.samples) {
+          samples_(size_t{layout.width} * layout.samples) {
         resolution_ = {static_cast<int>(layout.width), static_cast<int>(layout.height)};
         orientation_ = layout.orientation;
         uint32_t strip_height = 0;

@@ -509,6 +509,22 @@ TEST(Images, ATIFFThatIsCutWhileItIsReadIsRefused) {
     EXPECT_THROW(reader->ReadRows(rows.data(), SIZE - 1), MimeException);
 }
 
+// The bits of its row don't fit into 32.
+TEST(Images, ATIFFThatClaimsHugeTilesIsRefused) {
+    TemporaryFolder folder;
+    TIFF* file = TIFFOpen((folder / "a.tiff").c_str(), "w");
+    SetTIFFFields(file, {{TIFFTAG_IMAGEWIDTH, 1'000'000},
+                         {TIFFTAG_IMAGELENGTH, 16},
+                         {TIFFTAG_BITSPERSAMPLE, 8},
+                         {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK},
+                         {TIFFTAG_TILEWIDTH, (1 << 29) + 16},
+                         {TIFFTAG_TILELENGTH, 16}});
+    std::string data(1000, '\x20');
+    TIFFWriteRawTile(file, 0, data.data(), static_cast<tmsize_t>(data.size()));
+    TIFFClose(file);
+    EXPECT_THROW(GeneratePixelArray(folder / "a.tiff", IMAGE_TIFF), MimeException);
+}
+
 TEST(Images, TIFFsOfTilesAndStripsAreTurnedUpright) {
     TemporaryFolder folder;
     constexpr int WIDTH = 80, HEIGHT = 48, TILE = 32;
