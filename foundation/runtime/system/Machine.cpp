@@ -94,6 +94,7 @@ bool IsOfNetwork(std::string_view type) {
 // Programs like bindfs and gocryptfs show a folder at another place, and name it as their source.
 std::optional<fs::path> FindShownFolder(const Mount* mount) {
     if (!mount || !IsOfProgram(mount->type) || !mount->source.starts_with('/')) return std::nullopt;
+    if (mount->source == "/dev/fuse") return std::nullopt;  // the program has named none
     return DecodeMountPoint(mount->source);
 }
 
@@ -161,7 +162,7 @@ bool MayFallSilent(const fs::path& path, std::string_view mount_table) {
     // asleep.
     const auto is_awake = [&](const fs::path& place) {
         const Mount* mount = FindMount(mounts, place);
-        if (!mount || IsOfNetwork(mount->type)) return false;
+        if (!mount || IsOfNetwork(mount->type) || IsOfProgram(mount->type)) return false;
         return !mount->source.starts_with("/dev/") ||
                std::ranges::any_of(std::array<fs::path, 2>{"/", ReplaceHome("~")}, [&](const fs::path& fixed) {
                    const Mount* other = FindMount(mounts, fixed);

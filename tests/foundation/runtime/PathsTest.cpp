@@ -269,11 +269,12 @@ TEST(Machine, TellsDrivesOfANetworkFromProgramsThatShowALocalFolder) {
         "26 22 0:43 / /m/pool rw - fuse.mergerfs 1:2 rw\n"
         "27 22 0:44 / /m/plain rw - fuse.gocryptfs /home/my\\040secrets rw\n"
         "28 22 0:45 / /m/far rw - fuse.gocryptfs /m/nas/secrets rw\n"
-        "29 22 0:46 / /m/itself rw - fuse /m/itself rw\n";
+        "29 22 0:46 / /m/itself rw - fuse /m/itself rw\n"
+        "30 22 0:47 / /m/cloud rw - fuse /dev/fuse rw\n";
     std::set<std::string> silent;
-    for (const char* place : {"home", "nas", "ssh", "stick", "pool", "plain", "far", "itself"})
+    for (const char* place : {"home", "nas", "ssh", "stick", "pool", "plain", "far", "itself", "cloud"})
         if (MayFallSilent(fs::path("/m") / place / "a", table)) silent.insert(place);
-    EXPECT_EQ(silent, (std::set<std::string>{"nas", "ssh", "far", "itself"}));
+    EXPECT_EQ(silent, (std::set<std::string>{"nas", "ssh", "far", "itself", "cloud"}));
 }
 
 TEST(Machine, Measures) {
