@@ -73,6 +73,7 @@ void StartToolkit(int screen_width, int screen_height) {
     setenv("NO_AT_BRIDGE", "1", 1);
     setenv("GSETTINGS_BACKEND", "memory", 1);
     setenv("GDK_BACKEND", "x11", 1);
+    setenv("GTK_IM_MODULE", "gtk-im-context-simple", 1);  // that of the user's desktop may print warnings of its own
     g_log_set_writer_func(FailOnWarning, nullptr, nullptr);
     if (!client::App::Start()) throw std::runtime_error("Could not open the virtual display.");
     wxSetAssertHandler(FailOnAssertion);
