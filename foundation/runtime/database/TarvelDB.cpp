@@ -23,7 +23,7 @@ namespace tarvel {
 namespace {
 
 constexpr int64_t CONNECTION_REFRESH_TIME = 1800;
-constexpr int MAX_RETRIES = 5;
+constexpr int FEW_RETRIES = 5;       // at the end of the program, or before the user is told
 constexpr int OLDEST_VERSION = 319;  // the first that the steps of an update know
 constexpr double LAST_CALLS = 3;     // seconds in which a database that should end still accepts calls
 
@@ -308,7 +308,10 @@ void TarvelDB::ServeJobs() {
         if (shutdown_asked_.IsSet() || TG::model_shutdown) {
             // Others may need answers in order to end. But several that go on and on would keep the queue from ever
             // being empty.
-            if (!last_call) last_call = GetNowPrecise() + LAST_CALLS;
+            if (!last_call) {
+                last_call = GetNowPrecise() + LAST_CALLS;
+                failures = 0;
+            }
             if (queue_.Finish(TimeHasPassedPrecise(last_call))) {
                 CommitOutsideJob();
                 if (unsaved_.empty() || connection_.IsOpen()) return;  // else its changes are lost, and done again
@@ -326,7 +329,14 @@ void TarvelDB::ServeJobs() {
                 if (!last_call || unsaved_.empty()) continue;
             }
             // The jobs stay in the queue, in their order.
-            if ((!queue_.IsEmpty() || last_call) && ++failures > MAX_RETRIES) throw;
+            if (!queue_.IsEmpty() || last_call) {
+                if (++failures > (last_call ? FEW_RETRIES : settings_.max_retries)) throw;
+                if (failures == FEW_RETRIES && failures < settings_.max_retries && !last_call) {
+                    ShowText(
+                        "The drive of the database is away. Please leave the program open: once the drive is back, the "
+                        "latest changes are saved.");
+                }
+            }
             WaitForDrive();
             continue;
         }

@@ -26,6 +26,7 @@ struct TarvelDBSettings {
     int64_t transaction_commit_time = 30;     // seconds that written data may wait for its commit
     double update_wait = 2;                   // pause before each upgrade step, so that the user can see and stop it
     double retry_wait = 5;                    // pause before trying a broken connection again
+    int max_retries = 5;                      // in a row while somebody waits; then the database ends
     uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
     // How often the actions whose changes a failed commit took away are run again. They must come to the same result
     // then, so they leave their arguments as they are, at least until they have committed by themselves.
