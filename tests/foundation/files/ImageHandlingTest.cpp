@@ -287,12 +287,10 @@ TEST(Images, LargePicturesWaitForOneAnother) {
     auto held = OpenPicture(folder / "large.jpg", IMAGE_JPEG);
     const auto held_too = OpenPicture(folder / "large.jpg", IMAGE_JPEG);
     EXPECT_TRUE(GeneratePixelArray(folder / "a.png", IMAGE_PNG)) << "read row by row";
+    EXPECT_TRUE(GeneratePixelArray(folder / "a.tiff", IMAGE_TIFF)) << "read row by row";
     std::vector<std::pair<Mime, std::future<PixelArray>>> waiting;
-    for (auto [name, mime] : {std::pair{"a.webp", IMAGE_WEBP},
-                              {"a.tiff", IMAGE_TIFF},
-                              {"a.bmp", IMAGE_BMP},
-                              {"a.gif", IMAGE_GIF},
-                              {"a.ico", IMAGE_ICON}}) {
+    for (auto [name, mime] :
+         {std::pair{"a.webp", IMAGE_WEBP}, {"a.bmp", IMAGE_BMP}, {"a.gif", IMAGE_GIF}, {"a.ico", IMAGE_ICON}}) {
         waiting.emplace_back(mime, std::async(std::launch::async, GeneratePixelArray, folder / name, mime, false));
     }
     for (auto& [mime, result] : waiting) {
