@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <limits>
+#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -48,10 +50,18 @@ bool Exists(const fs::path& path) {
     return fs::exists(path, error);
 }
 
-bool HasRoom(const fs::path& folder, uintmax_t size) {
+// Returns nothing while the drive is away: the system may still remember its folders, but not its free space.
+std::optional<uintmax_t> FindFreeSpace(const fs::path& folder) {
     std::error_code error;
     const fs::space_info space = fs::space(folder, error);
-    return error || space.capacity == 0 || space.available > size;  // some network drives do not tell
+    const bool is_unknown = error == std::errc::function_not_supported || error == std::errc::operation_not_supported ||
+                            space.capacity == 0;
+    if (is_unknown) return std::numeric_limits<uintmax_t>::max();  // some network drives do not tell
+    return error ? std::nullopt : std::optional(space.available);
+}
+
+bool HasRoom(const fs::path& folder, uintmax_t size) {
+    return FindFreeSpace(folder).value_or(0) > size;
 }
 
 bool AreOnOneDisk(const fs::path& a, const fs::path& b) {
@@ -329,15 +339,13 @@ bool ClientFilesManager::AwaitFolder(const std::string& prefix) {
         } catch (const DirectoryMissingException& error) {
             problem = error.what();
         }
-        // The system may still remember the folders of a drive that is away, but not its free space.
-        std::error_code error;
-        static_cast<void>(fs::space(location, error));
-        if (problem.empty() && !error) {
+        const bool answers = FindFreeSpace(location).has_value();
+        if (problem.empty() && answers) {
             drives_.NoteFound(location);
             return true;
         }
         if (waited >= DRIVE_PATIENCE || drives_.IsKnownMissing(location)) {
-            drives_.NoteMissing(location, error ? "" : problem);
+            drives_.NoteMissing(location, answers ? problem : "");
             return false;
         }
         SleepUnlessShuttingDown(interval);

@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <fstream>
 #include <sys/mount.h>
-#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,21 +13,12 @@
 #include "foundation/runtime/database/DiskFull.h"
 #include "foundation/runtime/database/LostLocks.h"
 #include "foundation/runtime/database/TarvelDB.h"
-#include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/threads/WorkerPools.h"
 #include "tests/support/LostCommits.h"
+#include "tests/support/RememberedDrives.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/WaitFor.h"
-
-namespace {
-bool is_server_away = false;  // of a network drive, whose files the system still remembers
-}
-
-extern "C" int statvfs(const char* path, struct statvfs* disk) noexcept {
-    const tarvel::FileDescriptor file(open(is_server_away ? "" : path, O_PATH | O_CLOEXEC));
-    return fstatvfs(file.get(), disk);
-}
 
 namespace tarvel {
 namespace {
@@ -288,9 +278,10 @@ TEST_F(TarvelDBTest, TheCallThatMeetsALostConnectionIsRunAgain) {
     test::LoseCommits(1);
     db.Write(add, "two");
     EXPECT_EQ((Names{"one", "two"}), db.Read(names));
-    is_server_away = true;
-    db.WriteSynchronous(add_at_second_try, "three");
-    is_server_away = false;
+    {
+        const test::RememberedDrives cut;
+        db.WriteSynchronous(add_at_second_try, "three");
+    }
     EXPECT_EQ((Names{"one", "two", "three"}), db.Read(names));
     EXPECT_THAT(shown.Get(), testing::IsEmpty());
 

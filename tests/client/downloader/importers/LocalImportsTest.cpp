@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <fstream>
+#include <optional>
 #include <sqlite3.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -26,6 +27,7 @@
 #include "foundation/runtime/system/TemporaryFiles.h"
 #include "foundation/runtime/threads/ThreadShutdown.h"
 #include "tests/support/LostCommits.h"
+#include "tests/support/RememberedDrives.h"
 #include "tests/support/downloader/ImporterTest.h"
 
 namespace tarvel::client {
@@ -742,6 +744,18 @@ TEST_F(LocalImports, PagesWaitForADriveThatIsAway) {
         import->Start(page_key_);
         EXPECT_TRUE(RunUntil([&] { return shown_.Get().size() == num_messages; }));
     }
+}
+
+// Its folders look as if they could be written to.
+TEST_F(LocalImports, PagesWaitForADriveThatTheSystemStillRemembers) {
+    const fs::path unfinished = location_ / ClientFilesManager::UNFINISHED_FOLDER;
+    fs::remove_all(unfinished);
+    std::ofstream(unfinished) << "in place of the folder";
+    std::optional<test::RememberedDrives> cut(std::in_place);
+    CheckThatPagesWait(unfinished.string(), [&] {
+        fs::remove(unfinished);
+        cut.reset();
+    });
 }
 
 // Who trusts the finished page may format the card.
