@@ -201,7 +201,7 @@ TEST_F(MediaManagers, UndoMeansWhatWasThereWhenItWasPressed) {
     auto manager = std::make_shared<UndoManager>(publisher, db, *services);
     manager->Start(&queue);
     std::promise<void> earlier_steps;
-    queue.Add([&] { earlier_steps.get_future().wait(); });
+    queue.Add([earlier = earlier_steps.get_future().share()] { earlier.wait(); });  // may begin after this test
 
     manager->AddCommand(Change(CONTENT_TYPE_FILES, CONTENT_UPDATE_ARCHIVE));
     publisher.pub(topic::undo);
