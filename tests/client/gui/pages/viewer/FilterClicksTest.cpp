@@ -46,6 +46,21 @@ protected:
         return rect.GetPosition() + rect.GetSize() / 2;
     }
     void PointAt(const wxWindow& window) { user_.MouseMove(GetCentre(window)); }
+    std::vector<DuplicatePairDecision> AddFourPairs() {
+        std::vector<DuplicatePairDecision> pairs;
+        for (int i = 0; i < 4; ++i) {
+            pairs.push_back(
+                {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
+        }
+        context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
+        return pairs;
+    }
+    CanvasFilterDuplicates& OpenDuplicateFilter() {
+        auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
+            main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
+        WaitUntilReady(filter);
+        return filter;
+    }
     // The next click may follow the last one quickly, and is no double click.
     void WaitForPair(const CanvasFilterDuplicates& filter) {
         EXPECT_TRUE(WaitFor([&] { return filter.GetCurrentMedia() && !filter.IgnoresClicks(); }));
@@ -76,9 +91,7 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
     }
     context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
     context().options().SetFrameLocation("media_viewer", {true, true, {{1024, 480}}, {{20, 20}}});
-    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
-        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
-    WaitUntilReady(filter);
+    auto& filter = OpenDuplicateFilter();
     auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
     const auto wait_for_pair = [&] { WaitForPair(filter); };
 
@@ -140,15 +153,8 @@ TEST_F(FilterClicksTest, ThePairsGetTheDecisionOnTheButton) {
 }
 
 TEST_F(FilterClicksTest, ADoubleClickDecidesOnePair) {
-    std::vector<DuplicatePairDecision> pairs;
-    for (int i = 0; i < 4; ++i) {
-        pairs.push_back(
-            {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
-    }
-    context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
-    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
-        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
-    WaitUntilReady(filter);
+    AddFourPairs();
+    auto& filter = OpenDuplicateFilter();
     const SlowDoubleClicks slow_machine;
     for (const char* next_index : {"A - 2/4", "A - 3/4"}) {
         WaitForPair(filter);
@@ -163,15 +169,8 @@ TEST_F(FilterClicksTest, ADoubleClickDecidesOnePair) {
 
 // The binned file is the better one of its pair, and regretting it must not cost the other one.
 TEST_F(FilterClicksTest, ADeletedFileIsNeverKeptInPlaceOfAnother) {
-    std::vector<DuplicatePairDecision> pairs;
-    for (int i = 0; i < 4; ++i) {
-        pairs.push_back(
-            {DUPLICATE_POTENTIAL, MakeShape(0, 2 * i)->GetHash(), MakeShape(0, 2 * i + 1)->GetHash(), nullptr});
-    }
-    context().db().WriteSynchronous(action::duplicate_pair_status, pairs);
-    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
-        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
-    WaitUntilReady(filter);
+    const auto pairs = AddFourPairs();
+    auto& filter = OpenDuplicateFilter();
     auto& panel = Find<FullscreenHoverFrameRightDuplicates>(filter);
     const auto click = [&](const char* button, const char* next_index) {
         WaitForPair(filter);
@@ -212,9 +211,7 @@ TEST_F(FilterClicksTest, NoButtonLiesHalfBeneathAnother) {
     const std::vector pair{MakeShape(0, 1), MakeShape(0, 2)};
     context().db().WriteSynchronous(action::duplicate_pair_status,
                                     {{DUPLICATE_POTENTIAL, pair[0]->GetHash(), pair[1]->GetHash(), nullptr}});
-    auto& filter = *ShowInCanvasFrame<CanvasFilterDuplicates>(
-        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
-    WaitUntilReady(filter);
+    auto& filter = OpenDuplicateFilter();
     for (const wxSize size : {wxSize(640, 480), wxSize(800, 600), wxSize(1024, 600), wxSize(1300, 700)}) {
         GetTLP(&filter)->SetClientSize(size);
         EXPECT_TRUE(WaitFor([&] {
@@ -295,9 +292,7 @@ TEST_F(FilterClicksTest, WhatTheTrashCannotHoldIsSaidBeforeTheCommit) {
     PressKey(keep_or_delete, WXK_ESCAPE);
     ASSERT_TRUE(WaitUntilClosed());
 
-    auto& duplicates = *ShowInCanvasFrame<CanvasFilterDuplicates>(
-        main_frame(), context(), std::make_shared<FileSearchContext>(LOCAL_FILE_SERVICE_KEY), false);
-    WaitUntilReady(duplicates);
+    auto& duplicates = OpenDuplicateFilter();
     AnswerNextDialog("commit and continue", WARNING);
     Run(duplicates, "duplicate_filter_this_is_better_and_delete_other");
     ASSERT_TRUE(WaitUntilClosed());
