@@ -164,10 +164,37 @@ GdkWindow* FindFocus() {
     return FindWindow(focus);
 }
 
-void SetFocus(GdkWindow* window) {
-    GdkDisplay* const display = gdk_window_get_display(window);
-    gdk_x11_display_error_trap_push(display);  // it may be minimised
-    XSetInputFocus(gdk_x11_display_get_xdisplay(display), GetFocusWindow(window), RevertToParent, CurrentTime);
+std::string_view GetWindowManager() {
+    return gdk_x11_screen_get_window_manager_name(gdk_screen_get_default());
+}
+
+bool CanHaveFocus(Window window) {
+    XWindowAttributes attributes{};
+    return XGetWindowAttributes(gdk_x11_get_default_xdisplay(), window, &attributes) &&
+           attributes.map_state == IsViewable;
+}
+
+// Returns the one around it, which belongs to the window manager.
+Window GetFrame(GdkWindow* window) {
+    const Window id = gdk_x11_window_get_xid(window);
+    Window root = None, parent = None, *children = nullptr;
+    unsigned num_children = 0;
+    if (!XQueryTree(gdk_x11_get_default_xdisplay(), id, &root, &parent, &children, &num_children)) return id;
+    if (children) XFree(children);
+    return parent;
+}
+
+void MoveFocus(GdkWindow* before, GdkWindow* next) {
+    GdkDisplay* const display = gdk_window_get_display(next);
+    Display* const server = gdk_x11_display_get_xdisplay(display);
+    const Window next_focus = GetFocusWindow(next);
+    gdk_x11_display_error_trap_push(display);
+    if (CanHaveFocus(next_focus)) {  // it may be minimised
+        // Xwayland sends each event by itself. When KWin has heard who loses the focus, and not yet who gets it, nobody
+        // gets the keys. But it does not mind if a window loses the focus to its own frame.
+        if (GetWindowManager() == "KWin") XSetInputFocus(server, GetFrame(before), RevertToParent, CurrentTime);
+        XSetInputFocus(server, next_focus, RevertToParent, CurrentTime);
+    }
     gdk_x11_display_error_trap_pop_ignored(display);
 }
 
@@ -228,7 +255,7 @@ gboolean HandOver(GtkWidget* widget, GdkFrameClock*, gpointer) {
         if (is_next) RaiseWithParents(widget);
     } else if (focus) {
         // It may never have lost it, except to a window that closed before it was painted.
-        focus == shown ? TellFocus(widget) : SetFocus(shown);
+        focus == shown ? TellFocus(widget) : MoveFocus(focus, shown);
     }
     // As soon as it is modal, GNOME drops the keys for the window before, and may move this one.
     const bool is_modal = gtk_window_get_modal(GTK_WINDOW(widget));
@@ -248,7 +275,7 @@ void SetNextWindow(GtkWidget* window) {
 // hands its keys on, until the new one is painted. Others, such as Sway, would take it away all the same, and give it
 // to nobody.
 void KeepFocusBefore(GtkWidget* opening) {
-    const std::string_view manager = gdk_x11_screen_get_window_manager_name(gtk_widget_get_screen(opening));
+    const std::string_view manager = GetWindowManager();
     const bool can_keep = manager == "GNOME Shell" || manager == "Mutter" || manager == "KWin";
     if (!can_keep || gtk_widget_get_realized(opening) || !FindFocus()) return;
     gtk_window_set_accept_focus(GTK_WINDOW(opening), false);
@@ -413,13 +440,14 @@ void NoteClosing(wxTopLevelWindow* window) {
     GtkWidget* const closing = window->GetHandle();
     GtkWidget* const remaining = FindRemaining(window);
     const bool gets_keys = closing == next_window || gtk_window_is_active(GTK_WINDOW(closing));
-    if (!gets_keys || !GetShownWindow(remaining) || !FindFocus()) return;
+    GdkWindow* const focus = FindFocus();
+    if (!gets_keys || !GetShownWindow(remaining) || !focus) return;
     if (GdkWindow* const shown = GetShownWindow(closing)) gdk_window_set_modal_hint(shown, false);
     SetNextWindow(remaining);
     // The dialog may have brought its parent to the front, above the viewer in which the user was.
     if (remaining != GetTLP(window->GetParent())->GetHandle())
         gdk_window_focus(gtk_widget_get_window(remaining), GetServerTime());
-    SetFocus(gtk_widget_get_window(remaining));
+    MoveFocus(focus, gtk_widget_get_window(remaining));
     RaiseWithParents(remaining);
 }
 
