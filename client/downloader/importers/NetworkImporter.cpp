@@ -147,9 +147,10 @@ void NetworkImporter::WorkOnFile(FileSeed& seed) {
         return false;
     };
     const Refusal refusal = seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
-    if (refusal != Refusal::CLIENT || PutOffWithoutRoom(seed)) return;
+    const bool has_failed = refusal == Refusal::CLIENT;
+    if (has_failed && PutOffWithoutRoom(seed)) return;
     // The library's drive may have been cut off and be back by now, so a file gets some tries before it fails.
-    if (++num_faults_[seed.GetData()] < MAX_FAULTS) {
+    if (has_failed && ++num_faults_[seed.GetData()] < MAX_FAULTS) {
         GetFileSeedCache()->PutOffFileSeed(seed, seed.GetNote());
     } else {
         num_faults_.erase(seed.GetData());  // the user may retry it
