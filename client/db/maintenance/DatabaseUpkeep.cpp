@@ -101,7 +101,7 @@ std::vector<std::string> DatabaseUpkeep::GetDueWork(std::optional<int64_t> stop_
     std::vector<std::string> work;
     std::vector<std::string> schemas;
     for (const File& file : GetFilesDue(false)) {
-        if (CanVacuum(file.path, stop_time)) schemas.push_back(file.schema);
+        if (CanVacuum(db_, file.schema, file.path, stop_time)) schemas.push_back(file.schema);
     }
     if (!schemas.empty()) work.push_back("vacuum " + Join(schemas));
     if (auto tables = GetTablesDue(false); !tables.empty()) {
@@ -203,7 +203,7 @@ std::vector<DatabaseUpkeep::File> DatabaseUpkeep::GetFilesDue(bool force) {
 void DatabaseUpkeep::Vacuum(MaintenanceMode mode, std::optional<int64_t> stop_time, bool force) {
     std::vector<File> files = GetFilesDue(force);
     std::erase_if(files, [&](const File& file) {
-        if (CanVacuum(file.path, stop_time)) return false;
+        if (CanVacuum(db_, file.schema, file.path, stop_time)) return false;
         Print(fmt::format("Could not vacuum {} (probably due to limited disk space on db or system drive).",
                           file.path.string()));
         return true;

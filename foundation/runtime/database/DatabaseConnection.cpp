@@ -68,6 +68,8 @@ void DatabaseConnection::Open() {
         for (const auto& path : GetPaths()) MakePrivate(path);
         MakePrivate(durable_temporary_path_);
         sqlite_.Open(main_path_.string());
+        is_on_network_drive_ |= IsNetworkDrive(folder_);  // which cannot be learned while it is away
+        if (is_on_network_drive_) sqlite_.ShareNothing();
         opened_ = static_cast<int64_t>(GetUptime());
         if (TG::no_db_temp_files) sqlite_.Execute("PRAGMA temp_store = 2;");
         SetUpFile("main");

@@ -5,8 +5,11 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
+
+#include "foundation/runtime/database/Sqlite.h"
 
 namespace tarvel {
 
@@ -24,8 +27,12 @@ struct TransactionSpace {
 };
 std::pair<bool, std::string> HasSpaceForDBTransaction(const TransactionSpace& space, uint64_t bytes);
 
-// Whether there is space, and time until the stop time, to vacuum a database file. An error is logged and means no.
+// Whether there is space, and time until the stop time, to vacuum a database file, which nobody has open. An error is
+// logged and means no.
 bool CanVacuum(const std::filesystem::path& path, std::optional<int64_t> stop_time = std::nullopt);
+// The same for a file that this connection has open.
+bool CanVacuum(Sqlite& db, std::string_view schema, const std::filesystem::path& path,
+               std::optional<int64_t> stop_time = std::nullopt);
 
 // Rewrites a file without its unused space. Nobody else may have it open. Throws CancelledException soon after the
 // given operation says so; the file is as it was then.

@@ -18,7 +18,6 @@ constexpr size_t USER_VERSION_OFFSET = 60;  // on the first page
 constexpr size_t LOG_HEADER_SIZE = 32;      // magic, version, page size, checkpoint, salts, checksums
 constexpr size_t FRAME_HEADER_SIZE = 24;    // page number, pages after a commit or 0, salts, checksums
 constexpr uint32_t LOG_MAGIC = 0x377f0682;  // the last bit: checksums are made of big-endian numbers
-constexpr off_t OPEN_LOCK = 128;            // in "-shm": held by everyone who has the file open
 
 uint32_t ReadNumber(const char* bytes, bool big_endian = true) {
     uint32_t number = 0;
@@ -86,14 +85,12 @@ History ReadHistory(const std::filesystem::path& path) {
 }
 
 bool IsOpenElsewhere(const std::filesystem::path& path) {
-    FileDescriptor file(open((path.string() + "-shm").c_str(), O_RDWR | O_CLOEXEC));
+    const FileDescriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC));
     if (!file) return false;
-    struct flock lock = {};
-    lock.l_type = F_WRLCK;
-    lock.l_whence = SEEK_SET;
-    lock.l_start = OPEN_LOCK;
-    lock.l_len = 1;
-    return fcntl(file.get(), F_GETLK, &lock) != 0 || lock.l_type != F_UNLCK;
+    struct flock any = {};  // everyone who uses a file with a log keeps a lock on it
+    any.l_type = F_WRLCK;
+    any.l_whence = SEEK_SET;
+    return fcntl(file.get(), F_GETLK, &any) != 0 || any.l_type != F_UNLCK;
 }
 
 }  // namespace

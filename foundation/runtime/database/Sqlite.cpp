@@ -86,6 +86,10 @@ void Sqlite::Open(const std::string& path, const std::string& address, int flags
     if (cancelled_) SetCancelled(std::move(cancelled_));
 }
 
+void Sqlite::ShareNothing() {
+    Execute("PRAGMA locking_mode = EXCLUSIVE;");  // of all files, also those attached later
+}
+
 void Sqlite::Close() {
     statements_.clear();
     sqlite3_close_v2(connection_);

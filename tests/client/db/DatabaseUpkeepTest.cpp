@@ -13,6 +13,7 @@
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
+#include "tests/support/NetworkDrives.h"
 #include "tests/support/ShownErrors.h"
 #include "tests/support/SilentDrive.h"
 #include "tests/support/TestClock.h"
@@ -116,6 +117,9 @@ TEST_F(Upkeep, TablesAreAnalysedAsOftenAsTheirSizeAsks) {
 }
 
 TEST_F(Upkeep, OnlyVacuumedFilesCountAsVacuumed) {
+    const test::NetworkDrives drives;  // where no other connection can look at the open files
+    Close();
+    Open();
     auto count = [&] { return Ask<int64_t>("SELECT count(*) FROM vacuum_timestamps;"); };
     EXPECT_EQ("vacuum external_caches, external_mappings, external_master, main", GetDue("vacuum"));
     Vacuum(GetNow() - 10);  // no time left

@@ -5,6 +5,7 @@
 
 #include "foundation/base/Exceptions.h"
 #include "foundation/runtime/database/DatabaseConnection.h"
+#include "tests/support/NetworkDrives.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace tarvel {
@@ -43,7 +44,13 @@ std::vector<std::vector<int>> ReadAll(const std::filesystem::path& folder) {
     return numbers;
 }
 
-TEST(DatabaseConnection, ACommitReachesAllFilesOrNone) {
+// On a network drive, a connection that shares memory through a file would end the program once the drive is cut off.
+class DatabaseConnectionOnDrive : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(LocalAndNetwork, DatabaseConnectionOnDrive, testing::Bool());
+
+TEST_P(DatabaseConnectionOnDrive, ACommitReachesAllFilesOrNone) {
+    const bool is_of_network = GetParam();
+    const auto drives = is_of_network ? std::make_unique<test::NetworkDrives>() : nullptr;
     test::TemporaryFolder folder, before, after, torn;
     DatabaseConnection connection(folder.path(), "main");
     Sqlite& db = Open(connection).sqlite();
@@ -65,6 +72,7 @@ TEST(DatabaseConnection, ACommitReachesAllFilesOrNone) {
         }
         connection.Commit();
         Copy(folder.path(), after.path());
+        EXPECT_EQ(std::filesystem::exists(after / "a.db-shm"), !is_of_network);
 
         for (const std::vector<std::string>& committed :
              {std::vector<std::string>{"main.db"}, {"main.db", "a.db"}, {"b.db"}}) {
