@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
-#include <limits>
 #include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -28,6 +27,7 @@
 #include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/system/FileCopies.h"
+#include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -48,16 +48,6 @@ constexpr uintmax_t ROOM_FOR_RECORDS = 10'000'000;  // of the database and the d
 bool Exists(const fs::path& path) {
     std::error_code error;  // a path that cannot be read counts as missing
     return fs::exists(path, error);
-}
-
-// Returns nothing while the drive is away: the system may still remember its folders, but not its free space.
-std::optional<uintmax_t> FindFreeSpace(const fs::path& folder) {
-    std::error_code error;
-    const fs::space_info space = fs::space(folder, error);
-    const bool is_unknown = error == std::errc::function_not_supported || error == std::errc::operation_not_supported ||
-                            space.capacity == 0;
-    if (is_unknown) return std::numeric_limits<uintmax_t>::max();  // some network drives do not tell
-    return error ? std::nullopt : std::optional(space.available);
 }
 
 bool HasRoom(const fs::path& folder, uintmax_t size) {

@@ -74,7 +74,7 @@ void TarvelDB::PrepareFiles() {
     DeleteUnfinishedDatabaseCopies(connection_.GetMainPath());
     FinishReplacingDatabaseFiles(connection_.GetMainPath());
 
-    if (GetFreeSpace(connection_.GetFolder()) < settings_.minimum_free_space) {
+    if (!HasRoom().value_or(true)) {
         throw DBException("Sorry, it looks like the db partition has less than 500MB, please free up some space.");
     }
     InitExternalDatabases();
@@ -319,14 +319,19 @@ void TarvelDB::ServeJobs() {
         }
         try {
             MakeReady();
-            failures = 0;
+            if (!is_redoing_) failures = 0;
         } catch (const OtherOwnerException&) {
             throw;
         } catch (...) {
             PrintException();
             if (IsDiskFull()) {
-                RefuseJobs(settings_.retry_wait);
-                if (!last_call || unsaved_.empty()) continue;
+                if (!unsaved_.empty() && !std::exchange(told_to_make_room_, true)) {
+                    ShowText(
+                        "The disk of the database is full. Please make room there, and leave the program open: then "
+                        "the latest changes are saved.");
+                }
+                const bool some_wait = RefuseJobs(settings_.retry_wait);
+                if (!last_call || (unsaved_.empty() && !some_wait)) continue;
             }
             // The jobs stay in the queue, in their order.
             if (!queue_.IsEmpty() || last_call) {
@@ -342,7 +347,10 @@ void TarvelDB::ServeJobs() {
         }
 
         if (auto job = queue_.Take(1)) {
-            if (TG::db_profile_mode) {
+            if (!job->IsAnswered() && std::exchange(is_redoing_, false)) {
+                CommitOutsideJob();  // so that only what was lost meets the drive's next fault
+                queue_.PutBack({job});
+            } else if (TG::db_profile_mode) {
                 Profile("Profiling " + job->ToString(), [&] { ProcessJob(job); });
             } else {
                 ProcessJob(job);
@@ -371,21 +379,31 @@ bool TarvelDB::IsDiskFull() const {
 
 // Returns std::nullopt while the drive does not tell.
 std::optional<bool> TarvelDB::HasRoom() const {
-    try {
-        return GetFreeSpace(connection_.GetFolder()) >= settings_.minimum_free_space;
-    } catch (const std::exception&) {
-        return std::nullopt;
-    }
+    const auto free = FindFreeSpace(connection_.GetFolder());
+    return free ? std::optional(*free >= settings_.minimum_free_space) : std::nullopt;
+}
+
+// Whether the job does not fail while the disk is full: nobody waits for it, and its change was shown as done. A disk
+// of this computer is known to be full before that, so there only what is done again waits.
+bool TarvelDB::WaitsForRoom(const JobDatabase& job) const {
+    const bool is_on_server = settings_.max_redos > 0 && connection_.IsOnNetworkDrive();
+    return job.IsAnswered() || (is_on_server && !job.IsSynchronous());
 }
 
 // Fails the waiting jobs, and those that come within so many seconds. Nobody knows when the user will make room.
-void TarvelDB::RefuseJobs(double seconds) {
+// Returns whether some wait for that all the same.
+bool TarvelDB::RefuseJobs(double seconds) {
     const auto error = std::make_exception_ptr(
         DatabaseFullException("The disk of the database is full. Until there is room, nothing can be read or saved."));
+    std::vector<std::shared_ptr<JobDatabase>> kept;
     const double end = GetUptime() + seconds;
     do {
         const auto job = queue_.Take(std::clamp(end - GetUptime(), 0.0, 1.0));
         if (!job) continue;
+        if (WaitsForRoom(*job)) {
+            kept.push_back(job);
+            continue;
+        }
         if (!job->IsSynchronous()) lost_changes_ = true;
         try {
             ReportFailure(*job, error);
@@ -395,6 +413,9 @@ void TarvelDB::RefuseJobs(double seconds) {
         job->PutResult(error);
         queue_.SetDone();
     } while (GetUptime() < end && !shutdown_asked_.IsSet());
+    queue_.PutBack(kept);
+    queue_.SetDone();
+    return !kept.empty();
 }
 
 // Pauses before the next try to open the files. Most drives that were cut off are back within seconds. Also at the end
@@ -413,6 +434,7 @@ void TarvelDB::WaitForDrive() {
 
 // Opens the connection again after it broke or became old.
 void TarvelDB::MakeReady() {
+    if (std::exchange(is_refused_, false)) throw DBException("The drive of the database takes no changes!");
     if (!connection_.IsOpen()) {
         connection_.Open();
         num_changes_ = connection_.CountChanges();
@@ -456,8 +478,7 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
         RunAction(job);
         if (writes) connection_.SetHoldsWrites();
         // What was lost once is saved each second while it is done again, as a drive may come and go, and at the end.
-        int64_t commit_time = is_redoing_ ? job.IsAnswered() : commit_time_;
-        if (!job.IsAnswered()) is_redoing_ = false;
+        int64_t commit_time = is_redoing_ ? 1 : commit_time_;
         // A full disk makes SQLite undo the whole transaction, so when it is nearly full, no job waits for others.
         if (writes && !HasRoom().value_or(false)) commit_time = 0;
         if (connection_.IsCommitDue(commit_time)) {
@@ -481,11 +502,14 @@ void TarvelDB::ProcessJob(const std::shared_ptr<JobDatabase>& shared_job) {
             GiveUp(job);
         } else {
             UndoJob();
-            const bool is_damaged = db_.HasMetDamage() && !db_.HasMissedData();
-            const bool can_repeat = settings_.max_redos > 0 && repeated_ != shared_job && !is_damaged;
-            if (job.IsAnswered() && caches_are_stale_) {
+            // A network drive that is being cut off may give the beginning of a page only, which looks like damage.
+            const bool may_be_sound = !HasMetDamage() || connection_.IsOnNetworkDrive();
+            const bool can_repeat = settings_.max_redos > 0 && repeated_ != shared_job && may_be_sound;
+            const bool waits_for_room = WaitsForRoom(job) && !HasMetDamage() && IsDiskFull();
+            if (caches_are_stale_ && (job.IsAnswered() || waits_for_room)) {
                 ForgetSavedJobs();               // it may have committed them before it broke
                 unsaved_.push_back(shared_job);  // the drive went away once more
+                repeats = !job.IsAnswered();
             } else if (caches_are_stale_ && can_repeat && !IsDiskFull()) {
                 PrintException(error);
                 repeated_ = shared_job;
@@ -545,6 +569,7 @@ void TarvelDB::ForgetSavedJobs() {
     if (std::exchange(last_commit_, number) >= number) return;
     unsaved_.clear();
     num_redos_ = 0;
+    told_to_make_room_ = false;
 }
 
 void TarvelDB::KeepUntilSaved(const std::shared_ptr<JobDatabase>& job) {
@@ -559,6 +584,16 @@ void TarvelDB::StartAnew(std::exception_ptr error) {
     caches_are_stale_ = true;
     if (settings_.max_redos == 0) commit_time_ = 0;
     PrintException(error);
+    // The server of a network drive may be starting, or its disk be full, which is not always told as such.
+    const bool may_wait = settings_.max_redos > 0 && connection_.IsOnNetworkDrive() && !HasMetDamage();
+    if (may_wait && num_redos_ >= settings_.max_redos) {
+        is_refused_ = true;
+        num_redos_ = 0;
+    }
+}
+
+bool TarvelDB::HasMetDamage() const {
+    return db_.HasMetDamage() && !db_.HasMissedData();
 }
 
 // The callers were told that these are done.

@@ -28,8 +28,9 @@ struct TarvelDBSettings {
     double retry_wait = 5;                    // pause before trying a broken connection again
     int max_retries = 5;                      // in a row while somebody waits; then the database ends
     uint64_t minimum_free_space = 524288000;  // bytes, without which the database does not start
-    // How often the actions whose changes a failed commit took away are run again. They must come to the same result
-    // then, so they leave their arguments as they are, at least until they have committed by themselves.
+    // How often in a row the actions whose changes a failed commit took away are run again; on a network drive, after
+    // each `retry_wait` anew. They must come to the same result then, so they leave their arguments as they are, at
+    // least until they have committed by themselves.
     int max_redos = 0;
 };
 
@@ -207,7 +208,8 @@ private:
     void ServeJobs();
     bool IsDiskFull() const;
     std::optional<bool> HasRoom() const;
-    void RefuseJobs(double seconds);
+    bool WaitsForRoom(const JobDatabase& job) const;
+    bool RefuseJobs(double seconds);
     void WaitForDrive();
     void MakeReady();
     void CommitOutsideJob();
@@ -217,6 +219,7 @@ private:
     void ForgetSavedJobs();
     void KeepUntilSaved(const std::shared_ptr<JobDatabase>& job);
     void StartAnew(std::exception_ptr error);
+    bool HasMetDamage() const;
     void RedoLostJobs();
     void ReportFailure(JobDatabase& job, std::exception_ptr error);
     void ReportLostChanges();
@@ -251,6 +254,8 @@ private:
     int64_t num_changes_ = 0;                            // of rows, when the last one of them was done
     int num_redos_ = 0;                                  // since the last commit
     bool is_redoing_ = false;                            // the queue begins with what was lost
+    bool is_refused_ = false;                            // by the drive, again and again: the next try comes later
+    bool told_to_make_room_ = false;                     // since the last commit
     std::shared_ptr<JobDatabase> repeated_;              // met a lost connection, and is run once more
 };
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fstream>
+#include <limits>
 #include <linux/magic.h>
 #include <map>
 #include <sstream>
@@ -114,6 +115,15 @@ uint64_t GetFreeSpace(const fs::path& path) {
         throw TarvelException(fmt::format("Could not learn the free space of {}: {}", path.string(), strerror(errno)));
     }
     return uint64_t{disk.f_bavail} * disk.f_frsize;
+}
+
+std::optional<uint64_t> FindFreeSpace(const fs::path& folder) {
+    std::error_code error;
+    const fs::space_info space = fs::space(folder, error);
+    const bool is_unknown = error == std::errc::function_not_supported || error == std::errc::operation_not_supported ||
+                            space.capacity == 0;
+    if (is_unknown) return std::numeric_limits<uint64_t>::max();
+    return error ? std::nullopt : std::optional(space.available);
 }
 
 std::optional<std::string> GetDevice(const fs::path& path) {

@@ -17,6 +17,10 @@ std::string GetMachineName();  // empty when it has none
 // asked.
 uint64_t GetFreeSpace(const std::filesystem::path& path);
 
+// The same for a folder that must exist. Returns nothing while its drive is away: the system may still remember the
+// folder, but not the free space. A network drive that never tells it counts as one with room for everything.
+std::optional<uint64_t> FindFreeSpace(const std::filesystem::path& folder);
+
 // Names the mounted disk that a path is on, only to tell whether two paths share their free space. No value when that
 // cannot be learned.
 std::optional<std::string> GetDevice(const std::filesystem::path& path);
