@@ -318,7 +318,8 @@ GtkWidget* FindRemaining(wxTopLevelWindow* closing) {
 
 // ---- keys and input methods
 
-// Input methods such as IBus take every key, and put back those that they leave to the program, with this mark.
+// Input methods such as IBus take every key, and put back those that they leave to the program. These marks tell.
+constexpr guint TAKEN = GDK_MODIFIER_RESERVED_24_MASK;
 constexpr guint PUT_BACK = GDK_MODIFIER_RESERVED_25_MASK;
 bool puts_keys_back = false;  // whether the one in use does so
 
@@ -368,19 +369,113 @@ bool OfferFirst(GtkWidget* control, GdkEventKey& key) {
     return puts_keys_back;  // it may have ended
 }
 
-void HandleEvent(GdkEvent* event, gpointer) {
-    if (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) {
-        GdkEventKey& key = event->key;
-        if (key.state & PUT_BACK) {
-            puts_keys_back = true;
-            if (!FollowAgain(key)) return;
-        } else {
-            GtkWidget* const control = GetFocusedControl(key.window);
-            KeepWordsAway(control);
-            if (OfferFirst(control, key)) return;
-        }
+// What IBus puts back late would be overtaken by what it writes, and by what the next keys do. So these wait for its
+// answer, except to letters and repeats. It answers by letting go of its copy, whether it puts the key back or has used
+// it up. A copy holds on to the device of its event, so each press gets a device of its own.
+struct Offered {
+    gpointer device = nullptr;
+    GdkEventPtr press;
+};
+std::deque<Offered> unanswered;
+bool can_be_followed = false;  // whether the next key need not wait for the answer to the last one
+std::deque<GdkEventPtr> next_keys;
+constexpr guint LONGEST_WAIT = 3000;
+guint time_limit = 0;  // a timer, or none once it is over: then the program handles all keys itself until the answer
+
+bool MustWait() {
+    return time_limit && !can_be_followed;
+}
+
+gboolean GiveNextKey(gpointer);
+
+// Once what the last one did is done. Some engines use Enter up, but send another one, which waits while GTK paints.
+void GiveNextKeySoon() {
+    if (!next_keys.empty()) g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextKey, nullptr, nullptr);
+}
+
+gboolean StopWaiting(gpointer) {
+    time_limit = 0;
+    for (auto offered = unanswered.rbegin(); offered != unanswered.rend(); ++offered)
+        next_keys.push_front(std::move(offered->press));
+    GiveNextKeySoon();
+    return G_SOURCE_REMOVE;
+}
+
+void NoteAnswer(gpointer, GObject* device) {
+    std::erase_if(unanswered, [&](const Offered& offered) { return offered.device == device; });
+    if (time_limit) {
+        g_source_remove(time_limit);
+        time_limit = unanswered.empty() ? 0 : g_timeout_add(LONGEST_WAIT, StopWaiting, nullptr);
     }
-    gtk_main_do_event(event);
+    GiveNextKeySoon();
+}
+
+void ForgetOwnDevice(GdkEvent* event) {
+    gdk_event_set_source_device(event, gdk_event_get_device(event));
+}
+
+// Returns whether the key may be handled: not if that was done after the longest wait.
+bool TakeBack(GdkEvent* event) {
+    puts_keys_back = true;
+    const auto offered = std::ranges::find(unanswered, gdk_event_get_source_device(event), &Offered::device);
+    const bool is_late = offered != unanswered.end() && !offered->press;
+    ForgetOwnDevice(event);  // as the key may open a dialog, which gets the next ones
+    return !is_late;
+}
+
+void Offer(GdkEvent* event, GtkWidget* control) {
+    GdkEventKey& key = event->key;
+    GdkEventPtr copy(gdk_event_copy(event), gdk_event_free);
+    GdkDisplay* const display = gdk_window_get_display(key.window);
+    gpointer const device = g_object_new(GDK_TYPE_X11_DEVICE_XI2, "display", display, nullptr);
+    gdk_event_set_source_device(event, static_cast<GdkDevice*>(device));
+    const bool is_taken_first = OfferFirst(control, key);
+    if (!is_taken_first) gtk_main_do_event(event);
+    ForgetOwnDevice(event);
+    if (is_taken_first || key.state & TAKEN) {
+        const bool is_shortcut = !is_taken_first || key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK);
+        const bool is_letter = !is_shortcut && g_unichar_isalpha(gdk_keyval_to_unicode(key.keyval));
+        can_be_followed = is_letter || IsRepeat(key);
+        unanswered.emplace_back(device, std::move(copy));
+        if (!time_limit) time_limit = g_timeout_add(LONGEST_WAIT, StopWaiting, nullptr);
+        g_object_weak_ref(G_OBJECT(device), NoteAnswer, nullptr);
+    }
+    g_object_unref(device);
+}
+
+void GiveKey(GdkEvent* event) {
+    GtkWidget* const control = GetFocusedControl(event->key.window);
+    KeepWordsAway(control);
+    if (!unanswered.empty() && !time_limit) {
+        event->key.state |= PUT_BACK;
+        gtk_main_do_event(event);
+    } else if (event->type == GDK_KEY_PRESS && g_type_from_name("IBusIMContext")) {
+        Offer(event, control);
+    } else if (!OfferFirst(control, event->key)) {
+        gtk_main_do_event(event);
+    }
+}
+
+gboolean GiveNextKey(gpointer) {
+    do {
+        if (next_keys.empty() || MustWait()) return G_SOURCE_REMOVE;
+        const GdkEventPtr key = std::move(next_keys.front());
+        next_keys.pop_front();
+        GiveNextKeySoon();
+        if (FollowAgain(key->key)) GiveKey(key.get());
+    } while (time_limit);
+    return G_SOURCE_REMOVE;
+}
+
+void HandleEvent(GdkEvent* event, gpointer) {
+    if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return gtk_main_do_event(event);
+    if (event->key.state & PUT_BACK) {
+        if (TakeBack(event) && FollowAgain(event->key)) gtk_main_do_event(event);
+    } else if (MustWait() || !next_keys.empty()) {
+        next_keys.emplace_back(gdk_event_copy(event), gdk_event_free);
+    } else {
+        GiveKey(event);
+    }
 }
 
 // The toolkit sets its own handler whenever it waits for the clipboard.

@@ -252,7 +252,7 @@ TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
     }
 }
 
-// Keeps the keys that a text box offers it until it puts them back, with a mark.
+// Keeps the keys that a text box offers it until it puts them back, with a mark, or uses them up.
 class LateInputMethod {
 public:
     LateInputMethod() { take_at_once_ = std::exchange(type_.filter_keypress, Take); }
@@ -264,6 +264,15 @@ public:
             gdk_event_put(key);
             gdk_event_free(key);
         }
+    }
+    static void UseUp() {
+        for (GdkEvent* key : std::exchange(keys_, {})) gdk_event_free(key);
+    }
+    static std::string GetPresses() {
+        std::string presses;
+        for (const GdkEvent* key : keys_)
+            if (key->type == GDK_KEY_PRESS) presses += static_cast<char>(key->key.keyval);
+        return presses;
     }
 
 private:
@@ -304,6 +313,48 @@ TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersThatAnInputMethodKeeps) {
         LateInputMethod::PutBack();
         EXPECT_TRUE(WaitFor([&] { return entered.has_value(); }));
         EXPECT_EQ(entered, "cat");
+        Click(dialog, "close");
+    });
+    DialogNullipotent dialog(main_frame(), "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+}
+
+TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
+    // As if it were loaded.
+    g_type_register_static_simple(G_TYPE_OBJECT, "IBusIMContext", sizeof(GObjectClass), nullptr, sizeof(GObject),
+                                  nullptr, G_TYPE_FLAG_NONE);
+    OnNextDialog([&](wxDialog& dialog) {
+        const auto& text = Find<TextCtrl>(dialog);
+        Activate(dialog);
+        const LateInputMethod input_method;
+        wxUIActionSimulator hand;
+        const auto expect_text = [&](const char* expected) {
+            EXPECT_TRUE(WaitFor([&] { return text.GetText() == expected; }, 20)) << text.GetText();
+        };
+        const auto expect_presses = [](const char* expected) {
+            EXPECT_TRUE(WaitFor([&] { return LateInputMethod::GetPresses() == expected; }, 20))
+                << LateInputMethod::GetPresses();
+        };
+        hand.Text("c");
+        expect_presses("c");
+        LateInputMethod::PutBack();
+        expect_text("c");
+        hand.Text("1at");
+        expect_presses("1");
+        Settle();
+        expect_presses("1");
+        LateInputMethod::UseUp();
+        expect_presses("at");
+        LateInputMethod::PutBack();
+        expect_text("cat");
+        hand.Text("s2d");
+        expect_text("cats2d");  // without the input method
+        LateInputMethod::PutBack();
+        hand.Text("o");
+        expect_presses("o");
+        LateInputMethod::PutBack();
+        expect_text("cats2do");
         Click(dialog, "close");
     });
     DialogNullipotent dialog(main_frame(), "typing");
