@@ -119,6 +119,8 @@ bool App::Start() {
     // Popups and hover windows are placed by screen position, which only X11 (or XWayland) allows.
     gdk_set_allowed_backends("x11");
     g_set_prgname("tarvel");
+    // IBus may be set to answer each key at once. It then loses the first letter in a new text box.
+    setenv("IBUS_ENABLE_SYNC_MODE", "0", 1);
     // The toolkit would fail with several lines of its own.
     Display* display = XOpenDisplay(nullptr);
     if (!display) return false;
