@@ -14,6 +14,7 @@
 #include "client/media/db_actions/MaintenanceActions.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/store/ClientFilesManager.h"
+#include "tests/support/NetworkDrives.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"
 #include "tests/support/gui/LayoutCheck.h"
@@ -259,6 +260,7 @@ TEST_F(FileStorage, BacksUpAndRestores) {
     AnswerNextDialog("no", "its drive may be away");
     choose(update);
     EXPECT_FALSE(fs::exists(other_ / "backup"));
+    const test::NetworkDrives drives;  // where nothing but the database itself can look at its files
     AnswerNextChooser({other_ / "backup"});
     AnswerNextDialog("yes", "does not exist yet");
     AnswerNextDialog("yes", "create your backup now");
