@@ -347,7 +347,7 @@ void TarvelDB::ServeJobs() {
         }
 
         if (auto job = queue_.Take(1)) {
-            if (!job->IsAnswered() && std::exchange(is_redoing_, false)) {
+            if (!job->IsAnswered() && std::exchange(is_redoing_, false) && connection_.HoldsWrites()) {
                 CommitOutsideJob();  // so that only what was lost meets the drive's next fault
                 queue_.PutBack({job});
             } else if (TG::db_profile_mode) {

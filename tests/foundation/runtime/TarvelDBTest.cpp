@@ -646,6 +646,14 @@ TEST_F(TarvelDBTest, ChangesWaitForRoomOnAFullServer) {
         EXPECT_TRUE(test::WaitFor([&] { return CanCommit(db); }));
         EXPECT_EQ((Names{"one", "two", "three", "four"}), db.Read(names));
         EXPECT_FALSE(db.HasLostChanges());
+
+        std::ofstream(disk / "film") << std::string(7'000'000, 'x');
+        test::LoseCommits(INT_MAX);
+        db.Write(add, "five");
+        db.Stop();  // does not wait for ever
+        test::LoseCommits(0);
+        EXPECT_TRUE(db.HasLostChanges());
+        EXPECT_EQ(db.ends_reported_, 1);
     }
     umount(disk.c_str());
 }
