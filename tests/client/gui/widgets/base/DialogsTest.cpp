@@ -1,5 +1,6 @@
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
+#include <wx/evtloop.h>
 #include <wx/uiaction.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -325,7 +326,14 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
     g_type_register_static_simple(G_TYPE_OBJECT, "IBusIMContext", sizeof(GObjectClass), nullptr, sizeof(GObject),
                                   nullptr, G_TYPE_FLAG_NONE);
     OnNextDialog([&](wxDialog& dialog) {
-        const auto& text = Find<TextCtrl>(dialog);
+        auto& text = Find<TextCtrl>(dialog);
+        std::string given_while_pasting;
+        text.Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+            event.Skip();
+            if (event.GetKeyCode() != '3') return;
+            wxEventLoopBase::GetActive()->YieldFor(wxEVT_CATEGORY_CLIPBOARD);
+            given_while_pasting = LateInputMethod::GetPresses();
+        });
         Activate(dialog);
         const LateInputMethod input_method;
         wxUIActionSimulator hand;
@@ -355,6 +363,15 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
         expect_presses("o");
         LateInputMethod::PutBack();
         expect_text("cats2do");
+        hand.Text("3g");
+        expect_presses("3");
+        gdk_display_sync(gdk_display_get_default());
+        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        LateInputMethod::PutBack();
+        expect_presses("g");
+        EXPECT_EQ(given_while_pasting, "");
+        LateInputMethod::PutBack();
+        expect_text("cats2do3g");
         Click(dialog, "close");
     });
     DialogNullipotent dialog(main_frame(), "typing");
