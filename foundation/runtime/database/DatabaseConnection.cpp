@@ -84,6 +84,10 @@ void DatabaseConnection::Open() {
         int64_t number = 0;
         ForEachFile([&](const std::string& schema) { number = std::max(number, GetCommitNumber(schema)); });
         commit_number_ = number;
+    } catch (const DatabaseInUseException& e) {
+        const std::string message = e.what();
+        Abandon();
+        throw DBAccessException(message);
     } catch (const std::exception&) {
         if (RefusesChangesWithinFiles(main_path_)) {
             Abandon();

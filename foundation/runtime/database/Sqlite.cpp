@@ -117,6 +117,8 @@ void Sqlite::Fail(int code, std::string_view sql) {
     std::string message = sqlite3_errcode(connection_) == code ? sqlite3_errmsg(connection_) : sqlite3_errstr(code);
     if ((code & 0xff) == SQLITE_IOERR) FailForDisk(message, sql);
     message = fmt::format("{} ({})", message, ShortenLists(sql));
+    if ((code & 0xff) == SQLITE_BUSY)
+        throw DatabaseInUseException("Another program has the database open, maybe on another computer: " + message);
     if ((code & 0xff) == SQLITE_FULL) throw DatabaseFullException(message);
     throw SqliteException(message);
 }

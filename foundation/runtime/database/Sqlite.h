@@ -24,6 +24,7 @@ namespace tarvel {
 // Any failure of SQLite, with its own message ("database disk image is malformed") and the statement. Two come as other
 // kinds: std::bad_alloc when memory ran out, and CancelledException for a read that was cancelled.
 TARVEL_EXCEPTION(SqliteException, TarvelException);
+TARVEL_EXCEPTION(DatabaseInUseException, SqliteException);  // by another program
 
 // How a C++ type is bound to a statement and read from a row. Known are integers, enumerations, floats, bool, texts,
 // Bytes (as blobs) and std::optional (NULL). Another type adds itself by specialising this.
