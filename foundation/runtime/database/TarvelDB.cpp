@@ -383,8 +383,8 @@ std::optional<bool> TarvelDB::HasRoom() const {
     return free ? std::optional(*free >= settings_.minimum_free_space) : std::nullopt;
 }
 
-// Whether the job does not fail while the disk is full: nobody waits for it, and its change was shown as done. A disk
-// of this computer is known to be full before that, so there only what is done again waits.
+// Whether the job waits until a full disk has room, and does not fail: its change was shown as done, and no caller
+// waits for the answer. On a disk of this computer, only what is done again waits, as its free space is known in time.
 bool TarvelDB::WaitsForRoom(const JobDatabase& job) const {
     const bool is_on_server = settings_.max_redos > 0 && connection_.IsOnNetworkDrive();
     return job.IsAnswered() || (is_on_server && !job.IsSynchronous());
@@ -434,7 +434,7 @@ void TarvelDB::WaitForDrive() {
 
 // Opens the connection again after it broke or became old.
 void TarvelDB::MakeReady() {
-    if (std::exchange(is_refused_, false)) throw DBException("The drive of the database takes no changes!");
+    if (std::exchange(must_pause_, false)) throw DBException("The drive of the database takes no changes!");
     if (!connection_.IsOpen()) {
         connection_.Open();
         num_changes_ = connection_.CountChanges();
@@ -587,7 +587,7 @@ void TarvelDB::StartAnew(std::exception_ptr error) {
     // The server of a network drive may be starting, or its disk be full, which is not always told as such.
     const bool may_wait = settings_.max_redos > 0 && connection_.IsOnNetworkDrive() && !HasMetDamage();
     if (may_wait && num_redos_ >= settings_.max_redos) {
-        is_refused_ = true;
+        must_pause_ = true;
         num_redos_ = 0;
     }
 }

@@ -254,7 +254,7 @@ private:
     int64_t num_changes_ = 0;                            // of rows, when the last one of them was done
     int num_redos_ = 0;                                  // since the last commit
     bool is_redoing_ = false;                            // the queue begins with what was lost
-    bool is_refused_ = false;                            // by the drive, again and again: the next try comes later
+    bool must_pause_ = false;                            // the drive has refused the same changes several times
     bool told_to_make_room_ = false;                     // since the last commit
     std::shared_ptr<JobDatabase> repeated_;              // met a lost connection, and is run once more
 };

@@ -388,7 +388,7 @@ bool MustWait() {
 
 gboolean GiveNextKey(gpointer);
 
-// Once what the last one did is done. Some engines use Enter up, but send another one, which waits while GTK paints.
+// After all that the last one did. Some engines take Enter, then send one of their own, which waits while GTK paints.
 void GiveNextKeySoon() {
     if (!next_keys.empty()) g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextKey, nullptr, nullptr);
 }
