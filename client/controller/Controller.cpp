@@ -291,6 +291,8 @@ void Controller::ShutdownEverything() {
     if (client_db_ && !client_db_->GetTakeover().empty()) {
         work_after_shutdown_.reset();
         shutdown_errors_.emplace_back(TAKEOVER_TITLE, client_db_->GetTakeover());
+    } else if (client_db_ && !client_db_->GetLastWords().empty()) {
+        shutdown_errors_.emplace_back("tarvel db failed", client_db_->GetLastWords());
     }
     pub(topic::splash_set_title_text, "cleaning up…");
     // The folder stays taken until a backup is in its place, or the database has moved.
@@ -556,7 +558,7 @@ void Controller::ShutdownModel() {
     if (file_viewing_stats_manager_) save([this] { file_viewing_stats_manager_->Flush(); });
     if (client_db_) save([this] { SaveDirtyObjects(); });
     TarvelController::ShutdownModel();
-    if (client_db_ && client_db_->HasLostChanges()) failed_ = true;  // the user was told
+    if (client_db_ && client_db_->HasLostChanges()) failed_ = true;  // the user is told
     if (error) std::rethrow_exception(error);
 }
 

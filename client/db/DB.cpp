@@ -241,8 +241,8 @@ void DB::DisplayCatastrophicError(const std::string& text) {
 }
 
 void DB::ReportEnd(const std::string& text) {
-    if (TG::program_is_shutting_down) return DisplayCatastrophicError(text);  // the client ends already
-    client_.LeaveDatabase(CATASTROPHE_TITLE, LogCatastrophe(text));
+    const std::string message = LogCatastrophe(text);
+    if (!TG::program_is_shutting_down) client_.LeaveDatabase(CATASTROPHE_TITLE, message);
 }
 
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {

@@ -6,8 +6,10 @@
 #include <fmt/format.h>
 
 #include "client/core/jobs/JobKey.h"
+#include "client/core/jobs/SplashTopics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
+#include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/database/DiskFull.h"
@@ -65,9 +67,12 @@ static JobKeyPtr MakeReport(std::string text) {
 }
 
 void ShowTextClient(Publisher& publisher, std::string_view text) {
-    const JobKeyPtr job_key = MakeReport(std::string(text));
     Print(text);
-    publisher.pub(topic::message, job_key);
+    if (TG::program_is_shutting_down) {  // there are no popups any more
+        publisher.pub(topic::splash_set_status_text_quietly, std::string(text));
+    } else {
+        publisher.pub(topic::message, MakeReport(std::string(text)));
+    }
 }
 
 void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {

@@ -272,9 +272,10 @@ void TarvelDB::MainLoop() {
             LeaveToOtherOwner(error);
         } catch (...) {
             lost_changes_ = true;  // those that wait, and all that follow
-            ReportEnd(
+            last_words_ =
                 "The program ends, since nothing more could be saved. Is the drive of its database connected?\n\n" +
-                DescribeError().trace);
+                DescribeError().trace;
+            ReportEnd(last_words_);
         }
     }
     for (const auto& job : queue_.Close()) GiveUp(*job);
@@ -624,6 +625,13 @@ void TarvelDB::ReportFailure(JobDatabase& job, std::exception_ptr error) {
 void TarvelDB::ReportLostChanges() {
     lost_changes_ = true;
     commit_time_ = 0;
+    if (IsEnding()) {
+        last_words_ = fmt::format(
+            "The latest changes could not be saved. What was imported or changed in the {} seconds before the program "
+            "closed may be lost, though it was shown as done.",
+            settings_.transaction_commit_time);
+        return Print(last_words_);
+    }
     if (std::exchange(told_of_lost_changes_, true)) return;
     ShowText(fmt::format(
         "The database hit a serious error and had to start anew from what was last saved. What was imported or changed "

@@ -113,6 +113,8 @@ public:
 
     // For after its thread has ended: tells that another program has taken over the files; empty if none has.
     const std::string& GetTakeover() const { return takeover_; }
+    // Likewise: tells of changes that were lost as the program ended, when no popup can; empty if none were.
+    const std::string& GetLastWords() const { return last_words_; }
 
 protected:
     // ---- for the constructor of a subclass
@@ -245,6 +247,7 @@ private:
     const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
 
     std::string takeover_;
+    std::string last_words_;
     bool caches_are_stale_ = false;  // the transaction was lost, and memory may still show its changes
     int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk
     bool told_of_lost_changes_ = false;
