@@ -6,10 +6,8 @@
 #include <fmt/format.h>
 
 #include "client/core/jobs/JobKey.h"
-#include "client/core/jobs/SplashTopics.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
-#include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/files/video/FFMPEGProgram.h"
 #include "foundation/runtime/database/DiskFull.h"
@@ -67,12 +65,9 @@ static JobKeyPtr MakeReport(std::string text) {
 }
 
 void ShowTextClient(Publisher& publisher, std::string_view text) {
+    const JobKeyPtr job_key = MakeReport(std::string(text));
     Print(text);
-    if (TG::program_is_shutting_down) {  // there are no popups any more
-        publisher.pub(topic::splash_set_status_text_quietly, std::string(text));
-    } else {
-        publisher.pub(topic::message, MakeReport(std::string(text)));
-    }
+    publisher.pub(topic::message, job_key);
 }
 
 void ShowExceptionClient(Publisher& publisher, std::exception_ptr error) {

@@ -7,6 +7,7 @@
 #include "client/controller/Controller.h"
 #include "client/core/jobs/JobKey.h"
 #include "client/core/jobs/PopupReporter.h"
+#include "client/core/jobs/SplashTopics.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/manage/files/RepairFileSystemPanel.h"
 #include "client/gui/shell/App.h"
@@ -19,6 +20,7 @@
 #include "client/gui/widgets/dialogs/PopupMessageManager.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "foundation/base/Clock.h"
+#include "foundation/base/text/Print.h"
 
 namespace tarvel::client {
 
@@ -85,6 +87,7 @@ void WindowedGUI::End() {
     }
     for (const auto& window : GetTopLevelWindows()) delete window.get();
     early_popups_.reset();
+    SetShowHooks({});
     static_cast<App*>(wxTheApp)->SetEndSessionCallback({});
     App::SetDisplayLostCallback({});
     if (loop_) loop_->ScheduleExit();
@@ -198,7 +201,15 @@ bool WindowedGUI::CloseMainWindow() {
         }
     });
     splash_ = nullptr;  // that of the start may still have been there
-    if (!TG::emergency_exit) CreateSplash(context_->controller());
+    if (!TG::emergency_exit) {
+        CreateSplash(context_->controller());
+        // Popups have ended. The closing may have to wait, such as for the drive of the database.
+        SetShowHooks({[&publisher = context_->controller().publisher()](std::string_view text) {
+                          Print(text);
+                          publisher.pub(topic::splash_set_status_text_quietly, std::string(text));
+                      },
+                      {}});
+    }
     return true;
 }
 

@@ -273,7 +273,8 @@ void TarvelDB::MainLoop() {
         } catch (...) {
             lost_changes_ = true;  // those that wait, and all that follow
             last_words_ =
-                "The program ends, since nothing more could be saved. Is the drive of its database connected?\n\n" +
+                "The program ends, since nothing more could be saved, and the latest changes may be lost. Is the drive "
+                "of its database connected?\n\n" +
                 DescribeError().trace;
             ReportEnd(last_words_);
         }
