@@ -345,14 +345,14 @@ GtkWidget* GetFocusedControl(GdkWindow* window) {
 }
 
 // The toolkit lets input methods write even where there are only shortcuts. Nobody sees the words that begin there, and
-// they take the arrow keys. In a password, no word begins.
+// they take letters and the arrow keys. So the keys go past them; only dead keys are put together with their letters.
 void KeepWordsAway(GtkWidget* control) {
+    constexpr char NO_INPUT_METHOD[] = "gtk-im-context-simple";
     const wxWindow* const window = wxWindow::FindFocus();
     if (!window || window->m_wxwindow != control || !window->m_imContext) return;
-    GtkInputPurpose purpose{};
-    g_object_get(window->m_imContext, "input-purpose", &purpose, nullptr);
-    if (purpose != GTK_INPUT_PURPOSE_PASSWORD)
-        g_object_set(window->m_imContext, "input-purpose", GTK_INPUT_PURPOSE_PASSWORD, nullptr);
+    auto* const context = GTK_IM_MULTICONTEXT(window->m_imContext);
+    if (g_strcmp0(gtk_im_multicontext_get_context_id(context), NO_INPUT_METHOD) != 0)
+        gtk_im_multicontext_set_context_id(context, NO_INPUT_METHOD);
 }
 
 // IBus needs a moment for each new text box, and meanwhile keeps what it is offered. GTK offers it letters, but Enter
