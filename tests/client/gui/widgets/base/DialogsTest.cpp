@@ -379,6 +379,21 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
     dialog.ShowModal();
 }
 
+TEST_F(Dialogs, ShortcutsGoPastTheInputMethod) {
+    auto* const panel = ShowInFrame<TypingPanel>(main_frame(), "shortcuts");
+    auto* const shortcuts = new wxWindow(panel, wxID_ANY);
+    auto* const context = GTK_IM_MULTICONTEXT(shortcuts->m_imContext);
+    gtk_im_multicontext_set_context_id(context, "multipress");
+    std::string pressed;
+    shortcuts->Bind(wxEVT_CHAR, [&](wxKeyEvent& event) { pressed += static_cast<char>(event.GetKeyCode()); });
+    Activate(*panel);
+    shortcuts->SetFocus();
+    wxUIActionSimulator().Text("t");
+    EXPECT_TRUE(WaitFor([&] { return pressed == "t"; }, 20)) << pressed;
+    EXPECT_STREQ(gtk_im_multicontext_get_context_id(context), "gtk-im-context-simple");
+    GetTLP(panel)->Close();
+}
+
 // KWin takes a window that has the focus itself for left as soon as a menu closes.
 TEST_F(Dialogs, GTKsOwnWindowInTheWindowBeforeGetsTheFocusBack) {
     wxWindow* closing = GetTLP(ShowInFrame<TypingPanel>(main_frame(), "typing"));
