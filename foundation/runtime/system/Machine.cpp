@@ -139,6 +139,15 @@ std::optional<std::string> FindDevice(const fs::path& path, std::string_view mou
     return mount ? std::optional(mount->device) : std::nullopt;
 }
 
+std::optional<std::string> GetDriveName(const fs::path& path) {
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(fs::absolute(path), error);
+    if (error) return std::nullopt;
+    const Mounts mounts = ReadMounts(ReadSystemFile("/proc/self/mountinfo"));
+    const Mount* mount = FindMount(mounts, real);
+    return mount ? std::optional(mount->source) : std::nullopt;
+}
+
 bool IsNetworkDrive(const fs::path& path) {
     struct statfs drive;
     if (statfs(path.c_str(), &drive) != 0) return false;

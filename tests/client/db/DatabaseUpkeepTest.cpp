@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <future>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "client/db/common/Schema.h"
@@ -293,7 +294,7 @@ protected:
     }
 
     std::string Make() {
-        db_->WriteSynchronous(action::backup, backup_folder_.path());
+        db_->WriteSynchronous(action::backup, place_);
         return job_->GetIfHasVariable(popup_text_1).value_or("");
     }
     void SetNote(const std::string& text) { Execute("REPLACE INTO file_notes VALUES (1, '" + text + "');"); }
@@ -308,10 +309,21 @@ protected:
     }
 
     test::TemporaryFolder backup_folder_;
+    const BackupPlace place_{backup_folder_.path()};
     std::shared_ptr<int> token_ = std::make_shared<int>();
     JobKeyPtr job_;
     bool cancel_ = false;
 };
+
+TEST_F(Backups, StayOffTheMountPointOfADriveThatIsGone) {
+    const fs::path drive = backup_folder_.path();
+    if (mount("tmpfs", drive.c_str(), "tmpfs", 0, "size=30m") != 0) GTEST_SKIP() << "may not mount a drive";
+    const BackupPlace place(drive / "backup");
+    umount(drive.c_str());
+    db_->WriteSynchronous(action::backup, place);
+    EXPECT_EQ("backup failed!", job_->GetIfHasVariable(popup_text_1));
+    EXPECT_TRUE(fs::is_empty(drive));
+}
 
 TEST_F(Backups, BringTheLibraryBack) {
     SetNote("old");

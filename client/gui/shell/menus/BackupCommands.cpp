@@ -65,7 +65,7 @@ bool HasFilesOfItsOwn(TarvelDB& db, const fs::path& backup) {
 }
 
 // What exists only in memory is saved first, so that the backup has it.
-void StartBackup(FrameGUI& frame, const fs::path& folder) {
+void StartBackup(FrameGUI& frame, const BackupPlace& place) {
     std::vector<std::function<void()>> saves;
     if (frame.IsSessionLoaded()) {
         const auto tuples = frame.session_keeper().GetPages(SessionKeeper::WaitingPages::PREPARED);
@@ -76,9 +76,9 @@ void StartBackup(FrameGUI& frame, const fs::path& folder) {
     saves.push_back([&controller] { controller.SaveDirtyObjects(); });
     frame.context().SaveClientOptions();
 
-    controller.CallToThread("back up the database", [&controller, saves, folder] {
+    controller.CallToThread("back up the database", [&controller, saves, place] {
         for (const auto& save : saves) ReportErrors(save);
-        controller.Write(action::backup, folder);
+        controller.Write(action::backup, place);
     });
 }
 
@@ -87,10 +87,11 @@ enum class Task { CREATE, UPDATE };
 
 using AskUser = std::function<bool(std::string question, YesNoOptions options)>;
 
-// Returns whether the user agrees. Like all that looks at the backup's drive, it runs on a worker.
-bool ConfirmBackup(TarvelDB& db, const AskUser& ask, const fs::path& folder, Task task) {
+// Returns the place if the user agrees. Like all that looks at the backup's drive, it runs on a worker.
+std::optional<BackupPlace> ConfirmBackup(TarvelDB& db, const AskUser& ask, const fs::path& folder, Task task) {
     CheckFolder(folder);
     const bool is_backup = fs::exists(folder / "client.db");
+    const BackupPlace place(folder);
     const fs::path files_dir = folder / "client_files";
     std::string question = fmt::format(
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
@@ -104,8 +105,8 @@ bool ConfirmBackup(TarvelDB& db, const AskUser& ask, const fs::path& folder, Tas
         question += fmt::format("\n\nALL THAT IS IN \"{}\" NOW WILL BE DELETED, UNLESS IT BELONGS TO THIS CLIENT.",
                                 files_dir.string());
     }
-    if (task == Task::CREATE && !deletes) return true;  // the user has just agreed
-    return ask(question, {.focus_no = deletes || may_be_away});
+    if (task == Task::CREATE && !deletes) return place;  // the user has just agreed
+    return ask(question, {.focus_no = deletes || may_be_away}) ? std::optional(place) : std::nullopt;
 }
 
 // Runs on a worker, too. Returns the folder as it is stored.
@@ -140,8 +141,8 @@ void MakeBackup(FrameGUI& frame, const fs::path& folder, Task task) {
     LookAtBackup(
         frame,
         [&db = frame.context().db(), folder, task](const AskUser& ask) { return ConfirmBackup(db, ask, folder, task); },
-        [&frame, folder](bool agreed) {
-            if (agreed) StartBackup(frame, folder);
+        [&frame](const std::optional<BackupPlace>& place) {
+            if (place) StartBackup(frame, *place);
         });
 }
 
