@@ -292,7 +292,7 @@ void Controller::ShutdownEverything() {
         work_after_shutdown_.reset();
         shutdown_errors_.emplace_back(TAKEOVER_TITLE, client_db_->GetTakeover());
     } else if (client_db_ && !client_db_->GetLastWords().empty()) {
-        shutdown_errors_.emplace_back("tarvel db failed", client_db_->GetLastWords());
+        shutdown_errors_.emplace_back(CATASTROPHE_TITLE, client_db_->GetLastWords());
     }
     pub(topic::splash_set_title_text, "cleaning up…");
     // The folder stays taken until a backup is in its place, or the database has moved.

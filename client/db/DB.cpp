@@ -223,8 +223,6 @@ void DB::ForgetCached() {
 
 namespace {
 
-constexpr const char* CATASTROPHE_TITLE = "tarvel db failed";
-
 std::string LogCatastrophe(const std::string& text) {
     std::string message =
         "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "

@@ -25,6 +25,7 @@ class TagCensorshipManager;
 class TagSiblingsManager;
 struct VersionStep;
 
+constexpr const char* CATASTROPHE_TITLE = "tarvel db failed";
 constexpr const char* TAKEOVER_TITLE = "The database is open elsewhere.";
 
 // What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on

@@ -316,7 +316,8 @@ std::string Backup::Copy(const BackupPlace& place, const FileStoreFolders& store
         [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
         [&, files_dir = db_dir / FILES_FOLDER](const fs::path& path) {
             awaited.Check();
-            if (path.parent_path() == files_dir) check_drive();  // each folder would be made anew
+            if (path.parent_path() == files_dir)
+                check_drive();  // else the copying would make the folder in its mount point
             return job_key.IsCancelled();
         },
         is_last_copy, is_sounder);

@@ -141,6 +141,7 @@ std::optional<std::string> FindDevice(const fs::path& path, std::string_view mou
 
 std::optional<std::string> GetDriveName(const fs::path& path) {
     std::error_code error;
+    static_cast<void>(fs::exists(path / ".", error));  // some drives are mounted only when somebody looks into them
     const fs::path real = fs::weakly_canonical(fs::absolute(path), error);
     if (error) return std::nullopt;
     const Mounts mounts = ReadMounts(ReadSystemFile("/proc/self/mountinfo"));

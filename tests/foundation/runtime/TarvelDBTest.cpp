@@ -653,6 +653,7 @@ TEST_F(TarvelDBTest, ChangesWaitForRoomOnAFullServer) {
         db.Stop();  // does not wait for ever
         test::LoseCommits(0);
         EXPECT_TRUE(db.HasLostChanges());
+        EXPECT_NE(db.GetLastWords(), "");
         EXPECT_EQ(db.ends_reported_, 1);
     }
     umount(disk.c_str());
