@@ -43,8 +43,11 @@ void SeedHooks::RunNetworkJob(const NetworkJobPtr& job) const {
     std::optional<LentThreadSlot> lent_slot;
     double next_look = GetUptime() + LONG_WAIT;
     while (!job->WaitForAMoment()) {
+        // Asked in this order, as the request may begin or end meanwhile.
+        const bool must_not_wait = !may_wait();
         const bool is_running = job->IsRunning();
-        if (is_running ? !may_run() : !may_wait()) {
+        if (!is_running && job->IsDone()) break;
+        if (is_running ? !may_run() : must_not_wait) {
             job->Cancel();
             throw ShutdownException("The download was not done when its owner stopped.");
         }
