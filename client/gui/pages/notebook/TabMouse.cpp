@@ -1,7 +1,7 @@
 #include "client/gui/pages/notebook/TabMouse.h"
 
 #include <gtk/gtk.h>
-#include <wx/dnd.h>
+#include <wx/dataobj.h>
 #include <wx/settings.h>
 
 #include "client/core/options/ClientOptions.h"
@@ -9,6 +9,7 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/pages/notebook/TabMenu.h"
 #include "client/gui/pages/notebook/TabRules.h"
+#include "client/gui/widgets/base/Drag.h"
 #include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
@@ -45,10 +46,9 @@ TabDrop::Spot GetSpot(PagesNotebook& notebook, wxPoint position) {
 }
 
 void DragTab(PagesNotebook& notebook, const Bytes& page_key) {
-    wxCustomDataObject data{wxDataFormat(PAGE_TAB_DRAG_FORMAT)};
-    data.SetData(page_key.size(), page_key.view().data());
-    wxDropSource source(data, wxGetTopLevelParent(&notebook));
-    source.DoDragDrop(wxDrag_AllowMove);
+    auto data = std::make_unique<wxCustomDataObject>(wxDataFormat(PAGE_TAB_DRAG_FORMAT));
+    data->SetData(page_key.size(), page_key.view().data());
+    StartDrag(&notebook, std::move(data), DragActions::COPY_OR_MOVE);
 }
 
 }  // namespace

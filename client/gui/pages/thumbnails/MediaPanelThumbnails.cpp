@@ -248,12 +248,11 @@ void MediaPanelThumbnails::EventDrag(wxMouseEvent& event) {
 
     const std::vector<MediaResultPtr> files = list_.GetSelectedFiles(OnlyFiles(DISCRIMINANT_LOCAL));
     if (files.empty()) return;
-    event.Skip(false);  // this panel may be destroyed during the drag
-    GUIContext& context = context_;
-    const Bytes page_key = GetPageKey();
-    const wxDragResult result = DoFileExportDragDrop(this, context, page_key, files, event.AltDown());
-    if (result == wxDragError || result == wxDragNone || result == wxDragCancel) return;
-    context.publisher().pub(topic::media_focus_went_to_external_program, page_key);
+    event.Skip(false);
+    const auto report = [&context = context_, page_key = GetPageKey()] {
+        context.publisher().pub(topic::media_focus_went_to_external_program, page_key);
+    };
+    DoFileExportDragDrop(this, context_, GetPageKey(), files, event.AltDown(), report);
 }
 
 void MediaPanelThumbnails::EventMouseFullScreen(wxMouseEvent& event) {

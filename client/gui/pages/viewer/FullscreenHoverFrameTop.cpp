@@ -185,10 +185,10 @@ void FullscreenHoverFrameTop::ShowShortcutMenu() {
 
 void FullscreenHoverFrameTop::DragFile(bool alt_down) {
     if (!current_media_) return;
-    const auto token = tasks_.token();
-    const wxDragResult result =
-        DoFileExportDragDrop(this, context_, std::nullopt, {current_media_->GetMediaResult()}, alt_down);
-    if (wxIsDragResultOk(result) && !token.expired()) SendCommand("pause_media");
+    const auto pause = [this, token = tasks_.token()] {
+        if (!token.expired()) SendCommand("pause_media");
+    };
+    DoFileExportDragDrop(this, context_, std::nullopt, {current_media_->GetMediaResult()}, alt_down, pause);
 }
 
 FullscreenHoverFrameTopNavigableList::FullscreenHoverFrameTopNavigableList(Canvas& canvas)

@@ -1,5 +1,10 @@
 #include "client/gui/widgets/base/FileDrag.h"
 
+#include <utility>
+
+#include <wx/dataobj.h>
+
+#include "client/gui/widgets/base/Drag.h"
 #include "client/gui/widgets/base/GUIContext.h"
 #include "client/media/results/MediaResult.h"
 #include "client/media/store/ClientFilesManager.h"
@@ -54,23 +59,22 @@ DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<MediaRes
     return AskDrive(*folder, make_copies).value_or(std::nullopt).value_or(stored);
 }
 
-wxDragResult DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,
-                                  const std::vector<MediaResultPtr>& files, bool alt_down) {
+void DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,
+                          const std::vector<MediaResultPtr>& files, bool alt_down, std::function<void()> on_taken) {
     DraggedMedia media{page_key, {}};
     for (const MediaResultPtr& file : files) media.hashes.push_back(file->GetHash());
     const std::string encoded = media.Encode();
     const DraggedPaths offered = PrepareDraggedPaths(context, files, alt_down);
 
-    wxDataObjectComposite data;
+    auto data = std::make_unique<wxDataObjectComposite>();
     auto* media_data = new wxCustomDataObject(wxDataFormat(MEDIA_DRAG_FORMAT));
     media_data->SetData(encoded.size(), encoded.data());
-    data.Add(media_data, true);
+    data->Add(media_data, true);
     auto* file_data = new wxFileDataObject;
     for (const std::filesystem::path& path : offered.paths) file_data->AddFile(wxString::FromUTF8(path.string()));
-    data.Add(file_data);
-
-    wxDropSource source(data, window);
-    return source.DoDragDrop(offered.movable ? wxDrag_AllowMove : wxDrag_CopyOnly);
+    data->Add(file_data);
+    StartDrag(window, std::move(data), offered.movable ? DragActions::COPY_OR_MOVE : DragActions::COPY,
+              std::move(on_taken));
 }
 
 }  // namespace tarvel::client

@@ -1,13 +1,12 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <wx/dnd.h>
 
 #include "foundation/base/Bytes.h"
 
@@ -37,8 +36,9 @@ struct DraggedPaths {
 DraggedPaths PrepareDraggedPaths(GUIContext& context, const std::vector<std::shared_ptr<MediaResult>>& files,
                                  bool alt_down);
 
-// Returns when the drag has ended. The window may have been destroyed by then.
-wxDragResult DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,
-                                  const std::vector<std::shared_ptr<MediaResult>>& files, bool alt_down);
+// Starts to drag the files: see StartDrag.
+void DoFileExportDragDrop(wxWindow* window, GUIContext& context, const std::optional<Bytes>& page_key,
+                          const std::vector<std::shared_ptr<MediaResult>>& files, bool alt_down,
+                          std::function<void()> on_taken);
 
 }  // namespace tarvel::client

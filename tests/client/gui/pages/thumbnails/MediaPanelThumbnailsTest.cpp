@@ -1,5 +1,7 @@
+#include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
+#include "client/controller/Controller.h"
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/thumbnails/MediaPanelThumbnails.h"
@@ -203,6 +205,48 @@ TEST_F(MediaPanelThumbnailsTest, DeleteMeansWhatTheLastClickOrKeyChose) {
     EXPECT_EQ(grid().GetNumFiles(), 6u);
     EXPECT_THAT(GetMenu(Centre(3)), Not(Contains("archive/delete filter")));
     EXPECT_THAT(GetMenu(Centre(2)), Contains("archive/delete filter"));
+}
+
+TEST_F(MediaPanelThumbnailsTest, ADragToAProgramThatHangsHoldsUpNeitherTheUserNorTheExit) {
+    ShowPictures(4);
+    Activate(*main_frame());
+    struct Target {
+        GtkWidget* window = gtk_window_new(GTK_WINDOW_POPUP);
+        int num_motions = 0, num_drops = 0;
+        ~Target() { gtk_widget_destroy(window); }
+    } target;
+    gtk_drag_dest_set(target.window, GTK_DEST_DEFAULT_MOTION, nullptr, 0, GDK_ACTION_COPY);
+    gtk_drag_dest_add_uri_targets(target.window);
+    const auto count = +[](GtkWidget*, GdkDragContext*, gint, gint, guint, int* number) -> gboolean {
+        ++*number;
+        return true;  // and never answers
+    };
+    g_signal_connect(target.window, "drag-drop", G_CALLBACK(count), &target.num_drops);
+    g_signal_connect_after(target.window, "drag-motion", G_CALLBACK(count), &target.num_motions);
+    gtk_widget_show(target.window);
+
+    wxUIActionSimulator hand;
+    const auto drag = [&](size_t index) {
+        hand.MouseMove(grid().ClientToScreen(Centre(index)));
+        hand.MouseDown();
+        const int before = target.num_motions;
+        for (int x = 90; x > 20 && target.num_motions == before; --x) {
+            hand.MouseMove(x, 20);
+            Settle();
+        }
+        return target.num_motions > before;
+    };
+    ASSERT_TRUE(drag(1));
+    hand.MouseUp();
+    ASSERT_TRUE(WaitFor([&] { return target.num_drops == 1; }));
+    hand.MouseMove(grid().ClientToScreen(Centre(2)));
+    ClickMouse();
+    EXPECT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{2}; }));
+
+    EXPECT_TRUE(drag(3));
+    client().controller().CloseAtOnce();
+    EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
+    hand.MouseUp();
 }
 
 TEST_F(MediaPanelThumbnailsTest, ACaptionEndsBeforeTheIcons) {
