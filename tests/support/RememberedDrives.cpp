@@ -13,6 +13,7 @@ std::atomic<bool> are_cut_off = false;
 // In place of the system's.
 extern "C" int statvfs(const char* path, struct statvfs* disk) noexcept {
     const tarvel::FileDescriptor file(open(are_cut_off ? "" : path, O_PATH | O_CLOEXEC));
+    if (!file && !are_cut_off) return -1;
     return fstatvfs(file.get(), disk);
 }
 

@@ -188,7 +188,7 @@ void Backup::CheckDatabase() const {
         (db_dir / damaged->name).string(), damaged->reason));
 }
 
-void Backup::Make(const BackupPlace& place) {
+void Backup::Make(const DrivePlace& place) {
     const FileStoreFolders store = ReadFolders();
     const std::vector<fs::path> missing = FindMissingWithin(GetFilesFolder(connection_), store);
     connection_.Close();  // opened again for the next job
@@ -209,7 +209,7 @@ void Backup::Make(const BackupPlace& place) {
 }
 
 // While the backup's drive is silent, nothing could be saved or found, so the job does not wait for it for ever.
-std::string Backup::CopyInTime(const BackupPlace& place, const FileStoreFolders& store,
+std::string Backup::CopyInTime(const DrivePlace& place, const FileStoreFolders& store,
                                const std::vector<fs::path>& missing, const JobKeyPtr& job_key) {
     const fs::path& folder = place.folder;
     if (late_copying_ && !late_copying_->HasEnded()) {
@@ -240,11 +240,11 @@ std::string Backup::CopyInTime(const BackupPlace& place, const FileStoreFolders&
     return *result;
 }
 
-std::string Backup::Copy(const BackupPlace& place, const FileStoreFolders& store, const std::vector<fs::path>& missing,
+std::string Backup::Copy(const DrivePlace& place, const FileStoreFolders& store, const std::vector<fs::path>& missing,
                          JobKey& job_key, Awaited& awaited) {
     const fs::path& folder = place.folder;
     const auto check_drive = [&] {
-        if (GetDriveName(folder) == place.drive) return;
+        if (place.HasDrive()) return;
         throw DirectoryMissingException(fmt::format(
             "The drive of {} was cut off or changed, so the backup broke off! Please make it again when the "
             "drive is there.",

@@ -14,7 +14,7 @@
 namespace tarvel::client {
 
 class FileStoreFolders;
-struct BackupPlace;
+struct DrivePlace;
 
 // How whole "my files" are after a restore.
 struct RestoredFiles {
@@ -38,7 +38,7 @@ public:
     // It keeps its copies of files that the library has lost or holds damaged, also once an integrity check has removed
     // their records; each counts as an error. When its drive has given no answer for half a minute, and is not just
     // busy, the backup breaks off and says so.
-    void Make(const BackupPlace& place);
+    void Make(const DrivePlace& place);
 
     // Throws an exception with the reason if a quick check finds no backup in the folder. Thread-safe.
     void Check(const std::filesystem::path& folder) const;
@@ -57,9 +57,9 @@ private:
     FileStoreFolders ReadFolders();
     class Awaited;
     void CheckDatabase() const;
-    std::string CopyInTime(const BackupPlace& place, const FileStoreFolders& store,
+    std::string CopyInTime(const DrivePlace& place, const FileStoreFolders& store,
                            const std::vector<std::filesystem::path>& missing, const JobKeyPtr& job_key);
-    std::string Copy(const BackupPlace& place, const FileStoreFolders& store,
+    std::string Copy(const DrivePlace& place, const FileStoreFolders& store,
                      const std::vector<std::filesystem::path>& missing, JobKey& job_key, Awaited& awaited);
     bool IsListed(const std::filesystem::path& path, const FileStoreFolders& store);
     bool IsWanted(const std::filesystem::path& path);

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "client/core/Ids.h"
+#include "client/media/places/DrivePlace.h"
 #include "foundation/base/Actions.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/model/Enumerations.h"
-#include "foundation/runtime/system/Machine.h"
 
 // Upkeep of the database and of the files that it knows. Stop times are in whole seconds since the epoch.
 
@@ -37,14 +37,6 @@ struct FinishedMaintenanceJob;
 
 // Why a record was deleted whose file was missing or damaged. The user never wanted that, so the file may come back.
 inline constexpr const char* LOST_FILE_DELETION_REASON = "Record deleted during File Integrity check.";
-
-// Where the user wants the backup.
-struct BackupPlace {
-    explicit BackupPlace(std::filesystem::path path) : folder(std::move(path)), drive(GetDriveName(folder)) {}
-
-    std::filesystem::path folder;
-    std::optional<std::string> drive;  // the only one that may be written to: when it is gone, its mount point is left
-};
 
 namespace action {
 
@@ -80,7 +72,7 @@ inline constexpr WriteAction<void()> regenerate_ac_cache{"regenerate_ac_cache"};
 inline constexpr ReadAction<bool(std::optional<int64_t> stop_time, std::optional<int64_t> caller_limit,
                                  bool for_processing)>
     load_into_disk_cache{"load_into_disk_cache"};
-inline constexpr WriteAction<void(BackupPlace)> backup{"backup"};
+inline constexpr WriteAction<void(DrivePlace)> backup{"backup"};
 
 }  // namespace action
 }  // namespace tarvel::client

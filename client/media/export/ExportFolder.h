@@ -64,8 +64,8 @@ public:
 
     void RunNow();  // at the daemon's next run; also unpauses. The caller saves the folder
 
-    // Exports if that is due, and saves itself. An error is shown and pauses the folder. Only ShutdownException is
-    // thrown, and it changes nothing.
+    // Exports if that is due, and saves itself. An error is shown and pauses the folder, unless its drive or one of the
+    // library's was away: the next call then goes on. Only ShutdownException is thrown, and it changes nothing.
     void DoWork(const ExportTools& tools);
 
 protected:

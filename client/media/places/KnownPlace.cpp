@@ -73,13 +73,24 @@ bool IsEmpty(const fs::path& folder) {
 
 }  // namespace
 
-bool IsDriveReady(const fs::path& folder, const std::string& user, bool is_asked) {
+bool IsDriveReady(const fs::path& folder, const std::string& user, bool is_asked,
+                  const std::function<bool()>& is_drive_away) {
     static KnownTroubles troubles;
     const std::optional<std::error_code> error = FindDriveError(folder);
     if (!error && !is_asked) return false;
-    const std::string trouble = !error ? "no answer" : *error ? "only errors: " + error->message() : "";
-    if (troubles.IsNew(user, trouble))
-        ShowText(fmt::format("{} waits for the drive of \"{}\", which gives {}.", user, folder.string(), trouble));
+    std::string trouble, advice;
+    if (!error) {
+        trouble = "gives no answer";
+    } else if (*error) {
+        trouble = "gives only errors: " + error->message();
+    } else if (is_drive_away()) {
+        trouble = "is away";
+        advice = " If you no longer use that drive, add the export folder anew.";
+    }
+    if (troubles.IsNew(user, trouble.empty() ? "" : "away")) {
+        ShowText(fmt::format("{} waits for the drive of \"{}\", which {}. It goes on by itself once that is back.{}",
+                             user, folder.string(), trouble, advice));
+    }
     return trouble.empty();
 }
 

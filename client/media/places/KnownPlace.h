@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -10,8 +11,10 @@ namespace tarvel::client {
 
 // Whether the drive of the folder answers. `user`, such as "The import folder \"a\"", waits for one that does not: it
 // may only be asleep. The first time, a message says so if the drive gives errors, or if `is_asked`: somebody has just
-// told the user to work.
-bool IsDriveReady(const std::filesystem::path& folder, const std::string& user, bool is_asked);
+// told the user to work. One that answers may still be the wrong one: the user also waits while `is_drive_away`.
+bool IsDriveReady(
+    const std::filesystem::path& folder, const std::string& user, bool is_asked,
+    const std::function<bool()>& is_drive_away = [] { return false; });
 
 enum class PlaceState {
     AWAY,     // it is not there, or seems to be the empty mount point of a drive

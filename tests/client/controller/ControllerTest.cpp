@@ -351,7 +351,7 @@ TEST_F(ClientController, LeavesALibraryThatAnotherMachineHasOpened) {
     user_.choose_folder = [&] { return backup_folder.path(); };
     user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
     EXPECT_FALSE(Run([&](Controller& controller) {
-        controller.WriteSynchronous(action::backup, BackupPlace(backup_folder.path()));
+        controller.WriteSynchronous(action::backup, DrivePlace(backup_folder.path()));
         std::ofstream(folder_ / "client.owner") << "laptop\n1";
         std::ofstream(marker) << "1\n1\nlaptop";
         controller.gui_thread().Post([&] { controller.RestoreDatabase(); });  // the client may end before or meanwhile
@@ -394,7 +394,7 @@ TEST_F(ClientController, DoesNotMaintainADatabaseThatABackupReplaces) {
     user_.answer = [](const auto& question) { return question.title == "Are you sure?"; };
     before_restore_ = [] { EXPECT_FALSE(TG::do_idle_shutdown_work); };
     EXPECT_TRUE(Run([&](Controller& controller) {
-        controller.WriteSynchronous(action::backup, BackupPlace(backup_folder.path()));
+        controller.WriteSynchronous(action::backup, DrivePlace(backup_folder.path()));
         controller.gui_thread().CallBlocking([&] { controller.RestoreDatabase(); });
     }));
     EXPECT_TRUE(restored_);
@@ -437,7 +437,7 @@ TEST_F(ClientController, RestoresABackupOnlyIfItMayClose) {
     user_.choose_folder = [&] { return folder_.path(); };  // no backup
     EXPECT_TRUE(Run([&](Controller& controller) {
         set(controller, "old");
-        controller.WriteSynchronous(action::backup, BackupPlace(backup_folder.path()));
+        controller.WriteSynchronous(action::backup, DrivePlace(backup_folder.path()));
         set(controller, "new");
         restore(controller);
         EXPECT_FALSE(TG::program_is_shutting_down);
@@ -461,7 +461,7 @@ protected:
     ClientRestore() {
         Run([&](Controller& controller) {
             controller.WriteSynchronous(action::write_serialisable_simple, "my value", "old");
-            controller.WriteSynchronous(action::backup, BackupPlace(backup_folder_.path()));
+            controller.WriteSynchronous(action::backup, DrivePlace(backup_folder_.path()));
             controller.WriteSynchronous(action::write_serialisable_simple, "my value", "new");
         });
         user_.choose_folder = [&] { return backup_folder_.path(); };

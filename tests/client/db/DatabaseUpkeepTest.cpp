@@ -309,7 +309,7 @@ protected:
     }
 
     test::TemporaryFolder backup_folder_;
-    const BackupPlace place_{backup_folder_.path()};
+    const DrivePlace place_{backup_folder_.path()};
     std::shared_ptr<int> token_ = std::make_shared<int>();
     JobKeyPtr job_;
     bool cancel_ = false;
@@ -318,7 +318,7 @@ protected:
 TEST_F(Backups, StayOffTheMountPointOfADriveThatIsGone) {
     const fs::path drive = backup_folder_.path();
     if (mount("tmpfs", drive.c_str(), "tmpfs", 0, "size=30m") != 0) GTEST_SKIP() << "may not mount a drive";
-    const BackupPlace place(drive / "backup");
+    const DrivePlace place(drive / "backup");
     umount(drive.c_str());
     db_->WriteSynchronous(action::backup, place);
     EXPECT_EQ("backup failed!", job_->GetIfHasVariable(popup_text_1));

@@ -65,7 +65,7 @@ bool HasFilesOfItsOwn(TarvelDB& db, const fs::path& backup) {
 }
 
 // What exists only in memory is saved first, so that the backup has it.
-void StartBackup(FrameGUI& frame, const BackupPlace& place) {
+void StartBackup(FrameGUI& frame, const DrivePlace& place) {
     std::vector<std::function<void()>> saves;
     if (frame.IsSessionLoaded()) {
         const auto tuples = frame.session_keeper().GetPages(SessionKeeper::WaitingPages::PREPARED);
@@ -88,10 +88,10 @@ enum class Task { CREATE, UPDATE };
 using AskUser = std::function<bool(std::string question, YesNoOptions options)>;
 
 // Returns the place if the user agrees. Like all that looks at the backup's drive, it runs on a worker.
-std::optional<BackupPlace> ConfirmBackup(TarvelDB& db, const AskUser& ask, const fs::path& folder, Task task) {
+std::optional<DrivePlace> ConfirmBackup(TarvelDB& db, const AskUser& ask, const fs::path& folder, Task task) {
     CheckFolder(folder);
     const bool is_backup = fs::exists(folder / "client.db");
-    const BackupPlace place(folder);
+    const DrivePlace place(folder);
     const fs::path files_dir = folder / "client_files";
     std::string question = fmt::format(
         "{} backup at \"{}\"?\n\nThe database will be locked while the backup occurs, which may lock up your gui as "
@@ -141,7 +141,7 @@ void MakeBackup(FrameGUI& frame, const fs::path& folder, Task task) {
     LookAtBackup(
         frame,
         [&db = frame.context().db(), folder, task](const AskUser& ask) { return ConfirmBackup(db, ask, folder, task); },
-        [&frame](const std::optional<BackupPlace>& place) {
+        [&frame](const std::optional<DrivePlace>& place) {
             if (place) StartBackup(frame, *place);
         });
 }

@@ -363,6 +363,26 @@ TEST_F(LocalImports, WhatAnExportFolderPutIntoTheFolderStays) {
     EXPECT_THAT(List(destination_.path()), ElementsAre("b.png", "c.png"));
 }
 
+TEST_F(LocalImports, AFolderMovesNothingToTheMountPointOfADriveThatIsAway) {
+    const char* drive = destination_.path().c_str();
+    if (mount("stick", drive, "tmpfs", 0, "size=10m") != 0) GTEST_SKIP() << "may not mount a drive";
+    const std::string home = getenv("HOME");
+    setenv("HOME", source_.path().c_str(), 1);  // on the computer's own disk
+    ScopeExit restore([&] { setenv("HOME", home.c_str(), 1); });
+    SetAllActions(IMPORT_FOLDER_MOVE);
+    PutPicture("a.png", 1);
+    Check();
+    EXPECT_THAT(List(destination_.path()), ElementsAre("a.png"));
+
+    umount2(drive, MNT_DETACH);
+    PutPicture("b.png", 2);
+    Check();
+    EXPECT_THAT(List(destination_.path()), IsEmpty());
+    EXPECT_THAT(List(source_.path()), ElementsAre("b.png"));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("is away")));
+    EXPECT_TRUE(import_folder_->ToTuple().paused);
+}
+
 TEST_F(LocalImports, APictureMovesOnlyWithItsTextFile) {
     if (mount("tmpfs", destination_.path().c_str(), "tmpfs", 0, "size=16k") != 0) {
         GTEST_SKIP() << "may not mount a small disk";

@@ -417,7 +417,7 @@ protected:
         const bool is_full = dice_.OneIn(5);
         if (is_full) Note("its disk is full");
         full_disk = is_full ? DISK : NOTHING;
-        db_->WriteSynchronous(action::backup, BackupPlace(Find("disk/backup")));
+        db_->WriteSynchronous(action::backup, DrivePlace(Find("disk/backup")));
         full_disk = NOTHING;
         const auto after = list_inodes();
         const auto copied_again = [&](const auto& file) {
