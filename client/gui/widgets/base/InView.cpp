@@ -323,18 +323,34 @@ constexpr guint TAKEN = GDK_MODIFIER_RESERVED_24_MASK;
 constexpr guint PUT_BACK = GDK_MODIFIER_RESERVED_25_MASK;
 bool puts_keys_back = false;  // whether the one in use does so
 
-// Meanwhile, the keys before may have opened or closed windows: also the one that was to get the key.
-bool FollowAgain(GdkEventKey& key) {
-    GdkWindow* next = TurnToNextWindow();
-    if (!next && !gdk_window_is_visible(key.window)) next = FindFocus();  // it closed some time ago
-    if (next) g_set_object(&key.window, next);
+bool IsKey(const GdkEvent& event) {
+    return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
+}
+
+// Meanwhile, what came before may have opened or closed windows: also the one that was to get the key.
+bool FollowAgain(GdkEvent& event) {
+    XIDeviceEvent press{};
+    if (IsKey(event)) {
+        GdkEventKey& key = event.key;
+        GdkWindow* next = TurnToNextWindow();
+        if (!next && !gdk_window_is_visible(key.window)) next = FindFocus();  // it closed some time ago
+        if (next) g_set_object(&key.window, next);
+        press.evtype = key.type == GDK_KEY_PRESS ? XI_KeyPress : XI_KeyRelease;
+        press.detail = key.hardware_keycode;
+        press.flags = IsRepeat(key) ? XIKeyRepeat : 0;
+    } else if (event.type >= GDK_BUTTON_PRESS && event.type <= GDK_BUTTON_RELEASE) {
+        const GdkEventButton& button = event.button;
+        const int scale = gdk_window_get_scale_factor(button.window);
+        press.evtype = button.type == GDK_BUTTON_RELEASE ? XI_ButtonRelease : XI_ButtonPress;
+        press.detail = static_cast<int>(button.button);
+        press.root_x = scale * button.x_root;
+        press.root_y = scale * button.y_root;
+    } else {
+        return true;
+    }
+    press.time = gdk_event_get_time(&event);
     FinishPressSoon();
-    XIDeviceEvent event{};
-    event.evtype = key.type == GDK_KEY_PRESS ? XI_KeyPress : XI_KeyRelease;
-    event.detail = key.hardware_keycode;
-    event.time = key.time;
-    event.flags = IsRepeat(key) ? XIKeyRepeat : 0;
-    return Follow(event);
+    return Follow(press);
 }
 
 GtkWidget* GetFocusedControl(GdkWindow* window) {
@@ -370,44 +386,57 @@ bool OfferFirst(GtkWidget* control, GdkEventKey& key) {
 }
 
 // What IBus puts back late would be overtaken by what it writes, and by what the next keys do. So these wait for its
-// answer, except to letters and repeats. It answers by letting go of its copy, whether it puts the key back or has used
-// it up. A copy holds on to the device of its event, so each press gets a device of its own.
+// answer, except to letters and repeats. Clicks always wait: they may close the window that the letters are for. IBus
+// answers by letting go of its copy, whether it puts the key back or has used it up. A copy holds on to the device of
+// its event, so each press gets a device of its own.
 struct Offered {
     gpointer device = nullptr;
     GdkEventPtr press;
 };
 std::deque<Offered> unanswered;
-bool can_be_followed = false;  // whether the next key need not wait for the answer to the last one
-std::deque<GdkEventPtr> next_keys;
-constexpr guint LONGEST_WAIT = 3000;
+bool can_be_followed = false;         // whether the next key need not wait for the answer to the last one
+std::deque<GdkEventPtr> next_events;  // keys, and what the mouse does after them
 guint time_limit = 0;  // a timer, or none once it is over: then the program handles all keys itself until the answer
+int ticks_left = 0;    // of the timer. It does not tick while the program is busy and could not hear the answer.
 
-bool MustWait() {
-    return time_limit && !can_be_followed;
+bool IsInput(const GdkEvent& event) {
+    return (event.type >= GDK_MOTION_NOTIFY && event.type <= GDK_LEAVE_NOTIFY) || event.type == GDK_SCROLL ||
+           (event.type >= GDK_TOUCH_BEGIN && event.type <= GDK_TOUCH_CANCEL);
 }
 
-gboolean GiveNextKey(gpointer);
+bool MustWait(const GdkEvent& event) {
+    const bool is_click = event.type == GDK_BUTTON_PRESS || event.type == GDK_TOUCH_BEGIN;
+    return time_limit && (is_click || (IsKey(event) && !can_be_followed));
+}
+
+gboolean GiveNextEvent(gpointer);
 
 // After all that the last one did. Some engines take Enter, then send one of their own, which waits while GTK paints.
-void GiveNextKeySoon() {
-    if (!next_keys.empty()) g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextKey, nullptr, nullptr);
+void GiveNextEventSoon() {
+    if (!next_events.empty()) g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextEvent, nullptr, nullptr);
 }
 
 gboolean StopWaiting(gpointer) {
+    if (--ticks_left > 0) return G_SOURCE_CONTINUE;
     time_limit = 0;
     for (auto offered = unanswered.rbegin(); offered != unanswered.rend(); ++offered)
-        next_keys.push_front(std::move(offered->press));
-    GiveNextKeySoon();
+        next_events.push_front(std::move(offered->press));
+    GiveNextEventSoon();
     return G_SOURCE_REMOVE;
+}
+
+void BeginToWait() {
+    ticks_left = 10;
+    time_limit = g_timeout_add(300, StopWaiting, nullptr);
 }
 
 void NoteAnswer(gpointer, GObject* device) {
     std::erase_if(unanswered, [&](const Offered& offered) { return offered.device == device; });
     if (time_limit) {
-        g_source_remove(time_limit);
-        time_limit = unanswered.empty() ? 0 : g_timeout_add(LONGEST_WAIT, StopWaiting, nullptr);
+        g_source_remove(std::exchange(time_limit, 0));
+        if (!unanswered.empty()) BeginToWait();
     }
-    GiveNextKeySoon();
+    GiveNextEventSoon();
 }
 
 void ForgetOwnDevice(GdkEvent* event) {
@@ -437,13 +466,14 @@ void Offer(GdkEvent* event, GtkWidget* control) {
         const bool is_letter = !is_shortcut && g_unichar_isalpha(gdk_keyval_to_unicode(key.keyval));
         can_be_followed = is_letter || IsRepeat(key);
         unanswered.emplace_back(device, std::move(copy));
-        if (!time_limit) time_limit = g_timeout_add(LONGEST_WAIT, StopWaiting, nullptr);
+        if (!time_limit) BeginToWait();
         g_object_weak_ref(G_OBJECT(device), NoteAnswer, nullptr);
     }
     g_object_unref(device);
 }
 
-void GiveKey(GdkEvent* event) {
+void Give(GdkEvent* event) {
+    if (!IsKey(*event)) return gtk_main_do_event(event);
     GtkWidget* const control = GetFocusedControl(event->key.window);
     KeepWordsAway(control);
     if (!unanswered.empty() && !time_limit) {
@@ -462,34 +492,35 @@ bool IsWaitingForClipboard() {
     return loop && loop->IsYielding();
 }
 
-gboolean GiveNextKey(gpointer) {
+gboolean GiveNextEvent(gpointer) {
     if (IsWaitingForClipboard()) {
-        g_timeout_add(10, GiveNextKey, nullptr);
+        g_timeout_add(10, GiveNextEvent, nullptr);
         return G_SOURCE_REMOVE;
     }
     do {
-        if (next_keys.empty() || MustWait()) return G_SOURCE_REMOVE;
-        const GdkEventPtr key = std::move(next_keys.front());
-        next_keys.pop_front();
-        GiveNextKeySoon();
-        if (FollowAgain(key->key)) GiveKey(key.get());
+        if (next_events.empty() || MustWait(*next_events.front())) return G_SOURCE_REMOVE;
+        const GdkEventPtr event = std::move(next_events.front());
+        next_events.pop_front();
+        GiveNextEventSoon();
+        if (FollowAgain(*event)) Give(event.get());
     } while (time_limit);
     return G_SOURCE_REMOVE;
 }
 
 void HandleEvent(GdkEvent* event, gpointer) {
-    if (event->type != GDK_KEY_PRESS && event->type != GDK_KEY_RELEASE) return gtk_main_do_event(event);
-    if (event->key.state & PUT_BACK) {
-        if (TakeBack(event) && FollowAgain(event->key)) gtk_main_do_event(event);
-    } else if (MustWait() || !next_keys.empty()) {
-        next_keys.emplace_back(gdk_event_copy(event), gdk_event_free);
+    if (IsKey(*event) && event->key.state & PUT_BACK) {
+        if (TakeBack(event) && FollowAgain(*event)) gtk_main_do_event(event);
+    } else if (IsInput(*event) && (MustWait(*event) || !next_events.empty())) {
+        // Its way is left out: it could begin a drag, which would miss the release that waits here.
+        if (event->type == GDK_MOTION_NOTIFY) return gdk_event_request_motions(&event->motion);
+        next_events.emplace_back(gdk_event_copy(event), gdk_event_free);
     } else {
-        GiveKey(event);
+        Give(event);
     }
 }
 
 // The toolkit sets its own handler whenever it waits for the clipboard.
-void WatchKeysPutBack() {
+void WatchEvents() {
     if (!IsWaitingForClipboard()) gdk_event_handler_set(HandleEvent, nullptr, nullptr);
 }
 
@@ -505,8 +536,8 @@ GdkFilterReturn FilterEvent(GdkXEvent* event, GdkEvent*, gpointer) {
     const bool is_key = cookie.evtype == XI_KeyPress || cookie.evtype == XI_KeyRelease;
     if (!is_key && cookie.evtype != XI_ButtonPress && cookie.evtype != XI_ButtonRelease) return GDK_FILTER_CONTINUE;
     auto& press = *static_cast<XIDeviceEvent*>(cookie.data);
+    WatchEvents();
     if (is_key) {
-        WatchKeysPutBack();
         if (GdkWindow* const next = TurnToNextWindow()) press.event = gdk_x11_window_get_xid(next);
     }
     FinishPressSoon();

@@ -321,10 +321,14 @@ TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersThatAnInputMethodKeeps) {
     dialog.ShowModal();
 }
 
+void PretendThatIBusIsLoaded() {
+    static const GType type = g_type_register_static_simple(G_TYPE_OBJECT, "IBusIMContext", sizeof(GObjectClass),
+                                                            nullptr, sizeof(GObject), nullptr, G_TYPE_FLAG_NONE);
+    static_cast<void>(type);
+}
+
 TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
-    // As if it were loaded.
-    g_type_register_static_simple(G_TYPE_OBJECT, "IBusIMContext", sizeof(GObjectClass), nullptr, sizeof(GObject),
-                                  nullptr, G_TYPE_FLAG_NONE);
+    PretendThatIBusIsLoaded();
     OnNextDialog([&](wxDialog& dialog) {
         auto& text = Find<TextCtrl>(dialog);
         std::string given_while_pasting;
@@ -372,6 +376,53 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
         EXPECT_EQ(given_while_pasting, "");
         LateInputMethod::PutBack();
         expect_text("cats2do3g");
+        hand.Text("4");
+        expect_presses("4");
+        const auto answer = [](gpointer) -> gboolean {
+            LateInputMethod::UseUp();
+            return G_SOURCE_REMOVE;
+        };
+        wxMilliSleep(3100);  // the program is busy, and does not hear the answer
+        g_idle_add_full(G_PRIORITY_DEFAULT, answer, nullptr, nullptr);
+        Settle();
+        expect_presses("");
+        expect_text("cats2do3g");
+        Click(dialog, "close");
+    });
+    DialogNullipotent dialog(main_frame(), "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+}
+
+TEST_F(Dialogs, AClickDoesNotOvertakeTheLettersThatIBusKeeps) {
+    PretendThatIBusIsLoaded();
+    OnNextDialog([&](wxDialog& dialog) {
+        auto& text = Find<TextCtrl>(dialog);
+        auto& button = Find<BetterButton>(dialog);
+        std::optional<std::string> clicked_with;
+        button.Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { clicked_with = text.GetText(); });
+        Activate(dialog);
+        const LateInputMethod input_method;
+        wxUIActionSimulator hand;
+        hand.Text("c");
+        EXPECT_TRUE(WaitFor([&] {
+            LateInputMethod::PutBack();
+            return text.GetText() == "c";
+        }));
+        hand.Text("at");
+        EXPECT_TRUE(WaitFor([] { return LateInputMethod::GetPresses() == "at"; })) << LateInputMethod::GetPresses();
+        const wxPoint place = button.ClientToScreen({5, 5});
+        Hands hands;
+        hands.Point(place.x, place.y);
+        hands.PressButton();
+        hands.ReleaseButton();
+        hands.Point(place.x, place.y - 100);  // on to the next thing
+        gdk_display_sync(gdk_display_get_default());
+        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        EXPECT_FALSE(clicked_with);
+        LateInputMethod::PutBack();
+        EXPECT_TRUE(WaitFor([&] { return clicked_with.has_value(); }));
+        EXPECT_EQ(clicked_with, "cat");
         Click(dialog, "close");
     });
     DialogNullipotent dialog(main_frame(), "typing");
