@@ -102,6 +102,7 @@ FrameGUI::FrameGUI(GUIContext& context)
 FrameGUI::~FrameGUI() {
     closed_ = true;
     tasks_.CancelAll();
+    menu_bar_->CloseMenus();
     SendDestroyEvent();
     // The children use the members of this class until they are gone.
     const std::vector<wxWeakRef<wxWindow>> children(GetChildren().begin(), GetChildren().end());

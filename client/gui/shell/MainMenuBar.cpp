@@ -1,5 +1,6 @@
 #include "client/gui/shell/MainMenuBar.h"
 
+#include <gtk/gtk.h>
 #include <wx/menu.h>
 
 #include "client/controller/sessions/GUISession.h"
@@ -125,6 +126,10 @@ void MainMenuBar::RefreshMenu() {
         return;
     }
     for (MenuName name : std::exchange(dirty_menus_, {})) ReportErrors([&] { Rebuild(name); });
+}
+
+void MainMenuBar::CloseMenus() {
+    gtk_menu_shell_cancel(GTK_MENU_SHELL(bar_->GetHandle()));
 }
 
 void MainMenuBar::Rebuild(MenuName name) {

@@ -21,6 +21,7 @@ public:
 
     void DirtyMenu(MenuName name);
     void RefreshMenu();  // rebuilds the dirty menus, unless a menu is open or the window is minimised
+    void CloseMenus();   // call it before the window is destroyed: an open menu tells it when it closes
 
     wxMenu* GetMenu(MenuName name) const;  // null while it is not in the bar
 

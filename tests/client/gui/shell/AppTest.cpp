@@ -1,5 +1,8 @@
+#include <wx/uiaction.h>
+
 #include "client/controller/Controller.h"
 #include "client/gui/shell/App.h"
+#include "client/gui/widgets/base/Menus.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {
@@ -60,6 +63,23 @@ TEST_F(AppTest, AnInterruptEndsTheClientUnderOpenDialogs) {
     EXPECT_EQ(wxDialog(main_frame(), wxID_ANY, "outer").ShowModal(), wxID_CANCEL);
     EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
     EXPECT_TRUE(wxTopLevelWindows.empty());
+}
+
+TEST_F(AppTest, TheEndOfTheSessionClosesTheMenus) {
+    int num_open = 0;
+    main_frame()->Bind(wxEVT_MENU_OPEN, [&](wxMenuEvent& event) {
+        event.Skip();
+        ++num_open;
+    });
+    Activate(*main_frame());
+    wxUIActionSimulator keyboard;
+    keyboard.Char('P', wxMOD_ALT);  // pages
+    ASSERT_TRUE(WaitFor([&] { return num_open == 1; }));
+    for (const int key : {WXK_DOWN, WXK_DOWN, WXK_RIGHT}) keyboard.Char(key);
+    ASSERT_TRUE(WaitFor([&] { return num_open == 2; }));
+    client().controller().CloseAtOnce();
+    EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
+    EXPECT_FALSE(MenuIsOpen());
 }
 
 }  // namespace
