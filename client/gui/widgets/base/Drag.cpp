@@ -34,6 +34,12 @@ void GiveData(GtkWidget*, GdkDragContext* context, GtkSelectionData* selection, 
     drag->is_taken = true;
 }
 
+// The target may have read the data though: some do as soon as the pointer is over them.
+gboolean FailDrag(GtkWidget* source, GdkDragContext* context, GtkDragResult, Drag* drag) {
+    if (context == drag->context) g_signal_handlers_disconnect_by_data(source, drag);
+    return false;
+}
+
 void EndDrag(GtkWidget* source, GdkDragContext* context, Drag* drag) {
     if (context != drag->context) return;
     if (drag->is_taken && drag->on_taken) drag->window->CallAfter(drag->on_taken);
@@ -64,6 +70,7 @@ void StartDrag(wxWindow* window, std::unique_ptr<wxDataObject> data, DragActions
     if (!context) return;  // another program holds the pointer
     auto* const drag = new Drag{std::move(data), std::move(on_taken), top, context};
     g_signal_connect(source, "drag-data-get", G_CALLBACK(GiveData), drag);
+    g_signal_connect(source, "drag-failed", G_CALLBACK(FailDrag), drag);
     g_signal_connect_data(source, "drag-end", G_CALLBACK(EndDrag), drag, DeleteDrag, {});
 }
 

@@ -30,6 +30,37 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+// Another program at the top left of the screen, which reads the files as soon as they are over it.
+struct DropTarget {
+    GtkWidget* window = gtk_window_new(GTK_WINDOW_POPUP);
+    bool hangs = false;
+    int num_reads = 0, num_drops = 0;
+
+    DropTarget() {
+        gtk_drag_dest_set(window, GTK_DEST_DEFAULT_MOTION, nullptr, 0, GDK_ACTION_COPY);
+        gtk_drag_dest_add_uri_targets(window);
+        g_signal_connect(window, "drag-motion", G_CALLBACK(Read), nullptr);
+        g_signal_connect(window, "drag-data-received", G_CALLBACK(CountRead), this);
+        g_signal_connect(window, "drag-drop", G_CALLBACK(Drop), this);
+        gtk_widget_show(window);
+    }
+    ~DropTarget() { gtk_widget_destroy(window); }
+
+private:
+    static gboolean Read(GtkWidget* window, GdkDragContext* context, gint, gint, guint time, gpointer) {
+        gtk_drag_get_data(window, context, gdk_atom_intern_static_string("text/uri-list"), time);
+        return true;
+    }
+    static void CountRead(GtkWidget*, GdkDragContext*, gint, gint, GtkSelectionData*, guint, guint, DropTarget* self) {
+        ++self->num_reads;
+    }
+    static gboolean Drop(GtkWidget*, GdkDragContext* context, gint, gint, guint time, DropTarget* self) {
+        ++self->num_drops;
+        if (!self->hangs) gtk_drag_finish(context, true, false, time);
+        return true;
+    }
+};
+
 // The first page of the main window, with some pictures.
 class MediaPanelThumbnailsTest : public WindowTest {
 protected:
@@ -59,6 +90,18 @@ protected:
     }
     void ClickTile(size_t index, int modifiers = wxMOD_NONE) {
         SendMouseEvent(grid(), wxEVT_LEFT_DOWN, Centre(index), modifiers);
+    }
+    // Returns whether the pointer got there. The button stays down.
+    bool DragTile(size_t index, const DropTarget& target) {
+        wxUIActionSimulator hand;
+        hand.MouseMove(grid().ClientToScreen(Centre(index)));
+        hand.MouseDown();
+        const int before = target.num_reads;
+        for (int x = 90; x > 20 && target.num_reads == before; --x) {
+            hand.MouseMove(x, 20);
+            Settle();
+        }
+        return target.num_reads > before;
     }
     void ChooseFromMenu(size_t index, std::vector<std::string> path) {
         ChooseFromNextMenu(std::move(path));
@@ -207,43 +250,40 @@ TEST_F(MediaPanelThumbnailsTest, DeleteMeansWhatTheLastClickOrKeyChose) {
     EXPECT_THAT(GetMenu(Centre(2)), Contains("archive/delete filter"));
 }
 
+TEST_F(MediaPanelThumbnailsTest, FilesAreTakenOnlyByADrop) {
+    ShowPictures(1);
+    Activate(*main_frame());
+    DropTarget target;
+    int num_taken = 0;
+    WindowTasks tasks(main_frame());
+    tasks.Subscribe(topic::media_focus_went_to_external_program, [&](const Bytes&) { ++num_taken; });
+
+    wxUIActionSimulator hand;
+    ASSERT_TRUE(DragTile(0, target));
+    hand.Char(WXK_ESCAPE);
+    hand.MouseUp();
+    Settle();
+    EXPECT_TRUE(DragTile(0, target));
+    EXPECT_EQ(num_taken, 0);
+    hand.MouseUp();
+    EXPECT_TRUE(WaitFor([&] { return num_taken == 1; }));
+}
+
 TEST_F(MediaPanelThumbnailsTest, ADragToAProgramThatHangsHoldsUpNeitherTheUserNorTheExit) {
     ShowPictures(4);
     Activate(*main_frame());
-    struct Target {
-        GtkWidget* window = gtk_window_new(GTK_WINDOW_POPUP);
-        int num_motions = 0, num_drops = 0;
-        ~Target() { gtk_widget_destroy(window); }
-    } target;
-    gtk_drag_dest_set(target.window, GTK_DEST_DEFAULT_MOTION, nullptr, 0, GDK_ACTION_COPY);
-    gtk_drag_dest_add_uri_targets(target.window);
-    const auto count = +[](GtkWidget*, GdkDragContext*, gint, gint, guint, int* number) -> gboolean {
-        ++*number;
-        return true;  // and never answers
-    };
-    g_signal_connect(target.window, "drag-drop", G_CALLBACK(count), &target.num_drops);
-    g_signal_connect_after(target.window, "drag-motion", G_CALLBACK(count), &target.num_motions);
-    gtk_widget_show(target.window);
+    DropTarget target;
+    target.hangs = true;
 
     wxUIActionSimulator hand;
-    const auto drag = [&](size_t index) {
-        hand.MouseMove(grid().ClientToScreen(Centre(index)));
-        hand.MouseDown();
-        const int before = target.num_motions;
-        for (int x = 90; x > 20 && target.num_motions == before; --x) {
-            hand.MouseMove(x, 20);
-            Settle();
-        }
-        return target.num_motions > before;
-    };
-    ASSERT_TRUE(drag(1));
+    ASSERT_TRUE(DragTile(1, target));
     hand.MouseUp();
     ASSERT_TRUE(WaitFor([&] { return target.num_drops == 1; }));
     hand.MouseMove(grid().ClientToScreen(Centre(2)));
     ClickMouse();
     EXPECT_TRUE(WaitFor([&] { return Selected() == std::vector<size_t>{2}; }));
 
-    EXPECT_TRUE(drag(3));
+    EXPECT_TRUE(DragTile(3, target));
     client().controller().CloseAtOnce();
     EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
     hand.MouseUp();
