@@ -56,14 +56,15 @@ protected:
         mouse.SetControlDown(ctrl);
         return mouse;
     }
-    // With the real pointer, from another process, because the drag runs an event loop of its own.
-    void Drag(wxPoint from, wxPoint to) {
+    // With the real pointer.
+    void Drag(wxPoint from, wxPoint to, bool ctrl = false) {
         std::vector<std::string> words{"xdotool"};
         auto add = [&](const std::string& step) {
             std::istringstream stream(step + " sleep 0.1");
             words.insert(words.end(), std::istream_iterator<std::string>(stream), {});
         };
         add(fmt::format("mousemove {} {} mousedown 1", from.x, from.y));
+        if (ctrl) add("keydown ctrl");
         for (int i = 1; i <= 6; ++i)
             add(fmt::format("mousemove {} {}", from.x + (to.x - from.x) * i / 6, from.y + (to.y - from.y) * i / 6));
         auto moves = std::async(std::launch::async, [&] { RunProcess(words); });
@@ -73,8 +74,10 @@ protected:
         handler.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
             if (moves.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
             if (++ticks != 3) return;
-            // The hand moves on at once.
-            RunProcess({"xdotool", "mouseup", "1", "mousemove", std::to_string(from.x), std::to_string(from.y)});
+            // Before the client hears of it, the hand has moved on.
+            words = {"xdotool", "mouseup", "1", "mousemove", std::to_string(from.x), std::to_string(from.y)};
+            if (ctrl) words.insert(words.end(), {"keyup", "ctrl"});
+            RunProcess(words);
         });
         timer.Start(50);
         EXPECT_TRUE(WaitFor([&] { return ticks > 3; }));
@@ -458,8 +461,13 @@ TEST_F(PagesNotebookTest, TabsAndFilesAreDraggedWithTheMouse) {
     Page* page = NewPage("dragged", {client().ImportPicture(1)});
     Activate(frame());
     auto* grid = static_cast<MediaPanelThumbnails*>(page->GetMediaPanel());
-    Drag(grid->ClientToScreen(grid->GetTileRect(0).GetPosition() + wxPoint(40, 40)), GetTabPosition(0));
-    EXPECT_TRUE(WaitFor([&] { return first->GetHashes().size() == 1 && page->GetHashes().empty(); }));
+    const wxPoint picture = grid->ClientToScreen(grid->GetTileRect(0).GetPosition() + wxPoint(40, 40));
+    Drag(picture, GetTabPosition(0), true);
+    EXPECT_TRUE(WaitFor([&] { return first->GetHashes().size() == 1; }));
+    EXPECT_EQ(page->GetHashes().size(), 1) << "moved, not copied";
+    Drag(picture, GetTabPosition(0));
+    EXPECT_TRUE(WaitFor([&] { return page->GetHashes().empty(); }));
+    EXPECT_EQ(first->GetHashes().size(), 1);
 
     PagesNotebook* nested = notebook().NewPagesNotebook("group", false);
     Drag(GetTabPosition(1), GetTabPosition(2));
