@@ -36,7 +36,12 @@ std::vector<wxWeakRef<wxWindow>> GetTopLevelWindows() {
 void CancelInnermostLoop() {
     GtkWidget* grabbing = gtk_grab_get_current();
     if (grabbing && GTK_IS_MENU_SHELL(grabbing)) return gtk_menu_shell_cancel(GTK_MENU_SHELL(grabbing));
-    if (grabbing && GTK_IS_DIALOG(grabbing)) return gtk_dialog_response(GTK_DIALOG(grabbing), GTK_RESPONSE_CANCEL);
+    // wxTopLevelWindows lacks the toolkit's choosers. Their popovers and suggestions take the input from them.
+    GtkWidget* owner = grabbing ? gtk_widget_get_toplevel(grabbing) : nullptr;
+    while (GTK_IS_WINDOW(owner) && gtk_window_get_window_type(GTK_WINDOW(owner)) == GTK_WINDOW_POPUP) {
+        owner = GTK_WIDGET(gtk_window_get_transient_for(GTK_WINDOW(owner)));
+    }
+    if (GTK_IS_DIALOG(owner)) return gtk_dialog_response(GTK_DIALOG(owner), GTK_RESPONSE_CANCEL);
     auto windows = GetTopLevelWindows();
     for (auto window = windows.rbegin(); window != windows.rend(); ++window) {
         auto* dialog = dynamic_cast<wxDialog*>(window->get());

@@ -1,7 +1,9 @@
+#include <gtk/gtk.h>
 #include <wx/uiaction.h>
 
 #include "client/controller/Controller.h"
 #include "client/gui/shell/App.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Menus.h"
 #include "tests/support/gui/WindowTest.h"
 
@@ -80,6 +82,19 @@ TEST_F(AppTest, TheEndOfTheSessionClosesTheMenus) {
     client().controller().CloseAtOnce();
     EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
     EXPECT_FALSE(MenuIsOpen());
+}
+
+TEST_F(AppTest, TheEndOfTheSessionClosesAChooserWithSuggestions) {
+    GetDesktopHooks().choose_paths = {};
+    OnNextDialog([&](wxDialog& chooser) {
+        auto* window = GTK_WINDOW(chooser.GetHandle());
+        ASSERT_TRUE(WaitFor([&] { return gtk_window_is_active(window) != 0; }));
+        wxUIActionSimulator().Text("/usr/s");
+        ASSERT_TRUE(WaitFor([&] { return gtk_grab_get_current() != chooser.GetHandle(); }));
+        client().controller().CloseAtOnce();
+    });
+    EXPECT_EQ(ChooseFolder(main_frame(), "Select a folder."), std::nullopt);
+    EXPECT_TRUE(WaitFor([&] { return client().HasEnded(); }));
 }
 
 }  // namespace
