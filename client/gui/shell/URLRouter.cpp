@@ -138,16 +138,17 @@ void URLRouter::REPEATINGClipboardWatcher() {
                           .unrecognised_urls = false};
     if (!allowed.watchers && !allowed.other_recognised_urls) return StopClipboardWatcher();
 
-    const auto alive = frame_.tasks().token();  // reading the clipboard runs the event loop
-    std::string text;
-    try {
-        text = GetClipboardText();
-    } catch (const DataMissing&) {
-    } catch (const std::exception& error) {
-        ShowText(fmt::format("Could not access the clipboard: {}", error.what()));
-        return StopClipboardWatcher();
-    }
-    if (alive.expired() || std::exchange(last_clipboard_watched_text_, text) == text) return;
+    if (std::exchange(is_reading_clipboard_, true)) return;  // the program that holds the text may hang
+    RequestClipboardText([this, post = frame_.tasks().GetPoster(), allowed](std::optional<std::string> text) {
+        post([this, allowed, text = std::move(text).value_or("")] {
+            is_reading_clipboard_ = false;
+            ImportWatchedText(text, allowed);
+        });
+    });
+}
+
+void URLRouter::ImportWatchedText(const std::string& text, const Allowed& allowed) {
+    if (std::exchange(last_clipboard_watched_text_, text) == text) return;
     for (const std::string& url : SplitPastedURLs(DeserialiseNewlinedTexts(text))) {
         try {
             if (IsWebURL(url)) ImportURL({.url = url}, allowed);

@@ -55,12 +55,14 @@ private:
     void WaitForWindow(const URLImport& import, const Allowed& allowed, bool watch);
     void ImportWaiting();
     void StopClipboardWatcher();
+    void ImportWatchedText(const std::string& text, const Allowed& allowed);
 
     FrameGUI& frame_;
     std::vector<WaitingImport> waiting_;
     std::map<std::pair<bool, std::optional<std::string>>, ManagementControllerPtr> waiting_pages_;  // with their URLs
     std::shared_ptr<RepeatingJob> clipboard_watcher_;
     std::string last_clipboard_watched_text_;
+    bool is_reading_clipboard_ = false;
 };
 
 }  // namespace tarvel::client

@@ -1,13 +1,14 @@
 #include "client/gui/widgets/base/Clipboard.h"
 
-#include <glib.h>
-
+#include <gtk/gtk.h>
 #include <wx/app.h>
 #include <wx/clipbrd.h>
 #include <wx/dataobj.h>
+#include <wx/evtloop.h>
 
 #include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/WxText.h"
+#include "foundation/base/Clock.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Text.h"
 
@@ -16,6 +17,7 @@ namespace tarvel::client {
 namespace {
 
 constexpr const char* NO_PERMISSION = "I could not get permission to access the clipboard.";
+constexpr double SECONDS_FOR_TEXT = 5;
 
 void SetClipboard(std::unique_ptr<wxDataObject> data, std::string_view failure_message) {
     if (wxClipboardLocker locker; !!locker && wxTheClipboard->SetData(data.release())) return;
@@ -62,15 +64,33 @@ void BitmapToClipboard(const wxBitmap& bitmap) {
     SetClipboard(std::make_unique<wxBitmapDataObject>(bitmap), NO_PERMISSION);
 }
 
+void RequestClipboardText(ClipboardTextCallback callback) {
+    const auto receive = +[](GtkClipboard*, const char* text, gpointer data) {
+        const std::unique_ptr<ClipboardTextCallback> owned(static_cast<ClipboardTextCallback*>(data));
+        (*owned)(text ? std::optional<std::string>(text) : std::nullopt);
+    };
+    gtk_clipboard_request_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), receive,
+                               new ClipboardTextCallback(std::move(callback)));
+}
+
+// The toolkit's wxClipboard::GetData waits for up to a minute, and no event is handled meanwhile.
 std::string GetClipboardText() {
-    wxClipboardLocker locker;
-    if (!locker) throw TarvelException(NO_PERMISSION);
-    wxTextDataObject data;
-    const bool has_text = wxTheClipboard->GetData(data);
-    // While it waits for the text, the toolkit stops its idle handler, and with it the delivery of posted calls.
+    struct Answer {
+        bool has_come = false;
+        std::optional<std::string> text;
+    };
+    const auto answer = std::make_shared<Answer>();
+    RequestClipboardText([answer](std::optional<std::string> text) { *answer = {true, std::move(text)}; });
+    const double end = GetUptime() + SECONDS_FOR_TEXT;
+    while (!answer->has_come && GetUptime() < end) {
+        wxEventLoopBase::GetActive()->YieldFor(wxEVT_CATEGORY_CLIPBOARD);
+        if (!answer->has_come) g_usleep(1000);
+    }
+    // Meanwhile the toolkit stops its idle handler, and with it the delivery of posted calls.
     wxWakeUpIdle();
-    if (!has_text) throw DataMissing("No text on the clipboard!");
-    return FromWx(data.GetText());
+    if (!answer->has_come) throw DataMissing("The program that you copied from gives no answer.");
+    if (!answer->text) throw DataMissing("No text on the clipboard!");
+    return std::move(*answer->text);
 }
 
 }  // namespace tarvel::client

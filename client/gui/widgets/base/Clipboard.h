@@ -1,6 +1,8 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -24,7 +26,12 @@ inline constexpr Topic<ClipboardData> clipboard{"clipboard"};
 void ToClipboard(const ClipboardData& data);
 void BitmapToClipboard(const wxBitmap& bitmap);
 
-// Throws DataMissing when the clipboard holds no text, and another error when it cannot be opened.
+// Returns at once. The callback gets nullopt when there is no text. When the program that holds it hangs, the callback
+// runs minutes later. It must not throw.
+using ClipboardTextCallback = std::function<void(std::optional<std::string> text)>;
+void RequestClipboardText(ClipboardTextCallback callback);
+
+// Waits for the text, but only for some seconds, and throws DataMissing when there is none.
 std::string GetClipboardText();
 
 }  // namespace tarvel::client

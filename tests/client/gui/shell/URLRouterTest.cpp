@@ -27,6 +27,7 @@ TEST_F(URLRouterTest, CopiedURLsOfTheChosenKindsOpenPagesInTheBackground) {
     const auto copy = [&](const std::string& text) {
         ToClipboard(text);
         frame().url_router().REPEATINGClipboardWatcher();
+        Settle();
         return DescribeTabs();
     };
     const std::string text = fmt::format("http is a word\nhttps://unknown.localhost/\nsee {0}\n{0}", thread);

@@ -1,5 +1,6 @@
 #include <linux/input-event-codes.h>
 
+#include <X11/Xlib.h>
 #include <wx/uiaction.h>
 
 #include "client/core/commands/ShortcutsManager.h"
@@ -8,6 +9,7 @@
 #include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RegexButton.h"
+#include "foundation/base/Clock.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/threads/Publisher.h"
 #include "tests/support/gui/RealKeys.h"
@@ -185,6 +187,19 @@ TEST_F(Commands, TheClipboardTakesTextAndPathsFromAnyThread) {
     context().publisher().pub(topic::clipboard, std::vector<std::filesystem::path>{"/a b.png", "/é.png"});
     Settle();
     EXPECT_EQ(GetClipboardText(), "/a b.png\n/é.png");
+}
+
+TEST_F(Commands, AProgramThatHangsHoldsUpNoPaste) {
+    Display* const program = XOpenDisplay(nullptr);
+    const Window window = XCreateSimpleWindow(program, DefaultRootWindow(program), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(program, XInternAtom(program, "CLIPBOARD", false), window, CurrentTime);
+    XSync(program, false);
+    const double begin = GetNowPrecise();
+    EXPECT_THROW(GetClipboardText(), DataMissing);
+    EXPECT_LT(GetNowPrecise() - begin, 20);  // the toolkit's own way takes a minute
+    XCloseDisplay(program);
+    ToClipboard("café");
+    EXPECT_EQ(GetClipboardText(), "café");
 }
 
 TEST_F(Commands, AFavouriteRegexIsStoredAndOffered) {
