@@ -42,7 +42,9 @@ gboolean FailDrag(GtkWidget* source, GdkDragContext* context, GtkDragResult, Dra
 
 void EndDrag(GtkWidget* source, GdkDragContext* context, Drag* drag) {
     if (context != drag->context) return;
-    if (drag->is_taken && drag->on_taken) drag->window->CallAfter(drag->on_taken);
+    // Under KDE, a drag that the target has not accepted may end like one that it has.
+    const bool is_accepted = gdk_drag_context_get_selected_action(context) != 0;
+    if (drag->is_taken && is_accepted && drag->on_taken) drag->window->CallAfter(drag->on_taken);
     g_signal_handlers_disconnect_by_data(source, drag);
 }
 
