@@ -130,6 +130,7 @@ void FinishPressSoon() {
 // A weak pointer to the one that opened last, or remains of those that closed, until the user may turn to another one.
 GtkWidget* next_window = nullptr;
 guint32 next_window_since = 0;
+std::deque<GdkEventPtr> next_events;  // keys that wait for an input method, and what the mouse does after them
 constexpr char LAST_TURN[] = "tarvel-last-turn";  // when the user turned to a window, counted
 guintptr num_turns = 0;
 
@@ -231,6 +232,18 @@ bool IsSettled(guint32 time) {
            IsAfter(time, next_window_since + (had_focus ? REACTION_TIME : TIME_TO_NOTICE));
 }
 
+bool IsKey(const GdkEvent& event) {
+    return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
+}
+
+// The keys that still wait were typed before the user could turn to another one.
+void ForgetNextWindow() {
+    GdkWindow* const window = GetShownWindow(next_window);
+    for (const GdkEventPtr& event : next_events)
+        if (window && IsKey(*event)) g_set_object(&event->key.window, window);
+    g_clear_weak_pointer(&next_window);
+}
+
 // When KWin raises a dialog of a dialog, frames and popups that float on the main window come to lie above the outer
 // one, and may cover its buttons. Whatever belongs to a window is raised with it.
 void RaiseWithParents(GtkWidget* widget) {
@@ -244,7 +257,7 @@ void RaiseWithParents(GtkWidget* widget) {
 // Runs before each frame.
 gboolean HandOver(GtkWidget* widget, GdkFrameClock*, gpointer) {
     const guint32 time = GetServerTime();
-    if (widget == next_window && IsSettled(time)) g_clear_weak_pointer(&next_window);
+    if (widget == next_window && IsSettled(time)) ForgetNextWindow();
     const bool is_next = widget == next_window;
     if (is_next && !HasAppeared(widget)) return G_SOURCE_CONTINUE;
     GdkWindow* const shown = gtk_widget_get_window(widget);
@@ -299,7 +312,7 @@ void FollowFocus(const XIFocusInEvent& event) {
     if (!window) return;
     if (next_window && window != gtk_widget_get_window(next_window)) {
         if (!IsSettled(static_cast<guint32>(event.time))) return;
-        g_clear_weak_pointer(&next_window);
+        ForgetNextWindow();
     }
     g_object_set_data(G_OBJECT(window), LAST_TURN, reinterpret_cast<gpointer>(++num_turns));
 }
@@ -324,10 +337,6 @@ GtkWidget* FindRemaining(wxTopLevelWindow* closing) {
 constexpr guint TAKEN = GDK_MODIFIER_RESERVED_24_MASK;
 constexpr guint PUT_BACK = GDK_MODIFIER_RESERVED_25_MASK;
 bool puts_keys_back = false;  // whether the one in use does so
-
-bool IsKey(const GdkEvent& event) {
-    return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
-}
 
 // Meanwhile, what came before may have opened or closed windows: also the one that was to get the key.
 bool FollowAgain(GdkEvent& event) {
@@ -396,8 +405,8 @@ struct Offered {
     GdkEventPtr press;
 };
 std::deque<Offered> unanswered;
-bool can_be_followed = false;         // whether the next key need not wait for the answer to the last one
-std::deque<GdkEventPtr> next_events;  // keys, and what the mouse does after them
+bool can_be_followed = false;  // whether the next key need not wait for the answer to the last one
+guint next_turn = 0;           // a source. Of two, GLib would run the second before what the first one has posted.
 guint time_limit = 0;  // a timer, or none once it is over: then the program handles all keys itself until the answer
 int ticks_left = 0;    // of the timer. It does not tick while the program is busy and could not hear the answer.
 
@@ -415,7 +424,8 @@ gboolean GiveNextEvent(gpointer);
 
 // After all that the last one did. Some engines take Enter, then send one of their own, which waits while GTK paints.
 void GiveNextEventSoon() {
-    if (!next_events.empty()) g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextEvent, nullptr, nullptr);
+    if (next_events.empty() || next_turn) return;
+    next_turn = g_idle_add_full(GDK_PRIORITY_REDRAW + 1, GiveNextEvent, nullptr, nullptr);
 }
 
 gboolean StopWaiting(gpointer) {
@@ -495,8 +505,9 @@ bool IsWaitingForClipboard() {
 }
 
 gboolean GiveNextEvent(gpointer) {
+    next_turn = 0;
     if (IsWaitingForClipboard()) {
-        g_timeout_add(10, GiveNextEvent, nullptr);
+        next_turn = g_timeout_add(10, GiveNextEvent, nullptr);
         return G_SOURCE_REMOVE;
     }
     do {

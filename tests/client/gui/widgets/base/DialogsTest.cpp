@@ -256,7 +256,10 @@ TEST_F(Dialogs, KeysThatAnInputMethodPutsBackGoToTheWindowThatRemains) {
 // Keeps the keys that a text box offers it until it puts them back, with a mark, or uses them up.
 class LateInputMethod {
 public:
-    LateInputMethod() { take_at_once_ = std::exchange(type_.filter_keypress, Take); }
+    explicit LateInputMethod(GtkIMContext* of_shortcuts = nullptr) {
+        take_at_once_ = std::exchange(type_.filter_keypress, Take);
+        of_shortcuts_ = of_shortcuts;
+    }
     ~LateInputMethod() { type_.filter_keypress = take_at_once_; }
 
     static void PutBack() {
@@ -280,13 +283,14 @@ private:
     static constexpr guint MARK = GDK_MODIFIER_RESERVED_25_MASK;
 
     static gboolean Take(GtkIMContext* context, GdkEventKey* key) {
-        if (key->state & MARK) return take_at_once_(context, key);
+        if (context == of_shortcuts_ || key->state & MARK) return take_at_once_(context, key);
         keys_.push_back(gdk_event_copy(reinterpret_cast<GdkEvent*>(key)));
         return true;
     }
 
     GtkIMContextClass& type_ = *GTK_IM_CONTEXT_CLASS(g_type_class_ref(GTK_TYPE_IM_MULTICONTEXT));
     static inline decltype(GtkIMContextClass::filter_keypress) take_at_once_ = nullptr;
+    static inline GtkIMContext* of_shortcuts_ = nullptr;  // hands its keys on at once
     static inline std::vector<GdkEvent*> keys_;
 };
 
@@ -428,6 +432,46 @@ TEST_F(Dialogs, AClickDoesNotOvertakeTheLettersThatIBusKeeps) {
     DialogNullipotent dialog(main_frame(), "typing");
     dialog.SetPanel(new TypingPanel(&dialog));
     dialog.ShowModal();
+}
+
+TEST_F(Dialogs, KeysThatWaitForIBusGoToTheWindowThatOpensBeforeThem) {
+    PretendThatIBusIsLoaded();
+    auto* const before = ShowInFrame<TypingPanel>(main_frame(), "before");
+    auto* const shortcuts = new wxWindow(before, wxID_ANY);
+    TypingPanel* opened = nullptr;
+    shortcuts->Bind(wxEVT_CHAR, [&](wxKeyEvent&) { opened = ShowInFrame<TypingPanel>(before, "opened"); });
+    auto& first_text = Find<TextCtrl>(*before);
+    first_text.Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        event.GetKeyCode() == WXK_RETURN ? shortcuts->SetFocus() : event.Skip();
+    });
+    Activate(*before);
+    const LateInputMethod input_method(shortcuts->m_imContext);
+    wxUIActionSimulator hand;
+    hand.Text("a");
+    EXPECT_TRUE(WaitFor([&] {
+        LateInputMethod::PutBack();
+        return first_text.GetText() == "a";
+    }));
+    const auto expect_presses = [](const char* presses) {
+        ASSERT_TRUE(WaitFor([&] { return LateInputMethod::GetPresses() == presses; }, 20))
+            << LateInputMethod::GetPresses();
+    };
+    hand.Text("bcde");
+    hand.Char(WXK_RETURN);
+    hand.Text("ocat1s");
+    gdk_display_sync(gdk_display_get_default());
+    EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+    expect_presses("bcde\r");
+    LateInputMethod::PutBack();
+    expect_presses("cat1");
+    EXPECT_FALSE(WaitFor([] { return LateInputMethod::GetPresses() != "cat1"; }, 1.5));  // the user may turn elsewhere
+    LateInputMethod::PutBack();
+    expect_presses("s");
+    LateInputMethod::PutBack();
+    ASSERT_TRUE(opened);
+    const auto& text = Find<TextCtrl>(*opened);
+    EXPECT_TRUE(WaitFor([&] { return text.GetText() == "cat1s"; })) << text.GetText();
+    GetTLP(before)->Close();
 }
 
 TEST_F(Dialogs, ShortcutsGoPastTheInputMethod) {
