@@ -76,6 +76,8 @@ void StartToolkit(int screen_width, int screen_height) {
     setenv("GTK_IM_MODULE", "gtk-im-context-simple", 1);  // that of the user's desktop may print warnings of its own
     g_log_set_writer_func(FailOnWarning, nullptr, nullptr);
     if (!client::App::Start()) throw std::runtime_error("Could not open the virtual display.");
+    // The default depends on what else is installed.
+    g_object_set(gtk_settings_get_default(), "gtk-font-name", "DejaVu Sans 10", nullptr);
     wxSetAssertHandler(FailOnAssertion);
     delete wxLog::SetActiveTarget(new FailingLog);
     g_object_set(gtk_settings_get_default(), "gtk-enable-animations", FALSE, nullptr);
