@@ -12,6 +12,7 @@
 #include "foundation/base/text/Print.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/database/DatabaseConnection.h"
+#include "foundation/runtime/database/DatabaseDrives.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
@@ -300,6 +301,7 @@ void DatabaseMove::Run(const ProgressHook& progress) const {
     }
 
     try {
+        RememberDatabaseDrive(destination);
         const bool noted = LogErrors([this] { WriteNote(source, MOVED_TO, destination); });
         fs::remove(destination / NOTE_FILENAME);
         SyncDisk(destination);

@@ -16,6 +16,7 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
+#include "foundation/runtime/database/DatabaseDrives.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/TemporaryFiles.h"
@@ -60,9 +61,9 @@ std::string DescribeUsage(const std::string& program, const std::string& descrip
 }
 
 bool HoldsDatabase(const std::filesystem::path& folder) {
-    std::error_code ignored;
-    return std::filesystem::exists(folder / "client.db", ignored) ||
-           std::filesystem::exists(folder / "server.db", ignored);
+    std::error_code error;  // a drive that is away may take seconds for each
+    return std::filesystem::exists(folder / "client.db", error) ||
+           (!error && std::filesystem::exists(folder / "server.db", error));
 }
 
 // For a folder that cannot be written now, as its disk is full, read-only or not there: a new library elsewhere would
@@ -78,6 +79,20 @@ bool HoldsDatabaseOfThisUser(const std::filesystem::path& folder) {
         return stat((folder / name).c_str(), &status) == 0 &&
                (status.st_uid == geteuid() || (status.st_mode & S_IWOTH) != 0);
     });
+}
+
+std::filesystem::path FindDatabaseFolder(const BootOptions& options) {
+    const Installation& installation = GetInstallation();
+    if (options.db_dir) {
+        const std::filesystem::path path = ConvertPortablePathToAbsPath(*options.db_dir, ".");
+        // Relative paths used to count from the installation folder, so there may be a database there.
+        const std::filesystem::path former = ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
+        return HoldsDatabase(former) && !HoldsDatabase(path) ? former : path;
+    }
+    const std::filesystem::path& folder = installation.default_db_dir;
+    const bool use_default =
+        !installation.running_from_osx_app && (DirectoryIsWritable(folder) || HoldsDatabaseOfThisUser(folder));
+    return use_default ? folder : installation.userpath_db_dir;
 }
 
 void SetSynchronousLevel(const std::string& text) {
@@ -143,17 +158,9 @@ BootOptions ReadCommandLine(int argc, char** argv, const std::string& descriptio
 }
 
 std::filesystem::path ChooseDatabaseFolder(const BootOptions& options) {
-    const Installation& installation = GetInstallation();
-    if (options.db_dir) {
-        const std::filesystem::path path = ConvertPortablePathToAbsPath(*options.db_dir, ".");
-        // Relative paths used to count from the installation folder, so there may be a database there.
-        const std::filesystem::path former = ConvertPortablePathToAbsPath(*options.db_dir, installation.base_dir);
-        return !HoldsDatabase(path) && HoldsDatabase(former) ? former : path;
-    }
-    const std::filesystem::path& folder = installation.default_db_dir;
-    const bool use_default =
-        !installation.running_from_osx_app && (DirectoryIsWritable(folder) || HoldsDatabaseOfThisUser(folder));
-    return use_default ? folder : installation.userpath_db_dir;
+    const std::filesystem::path folder = FindDatabaseFolder(options);
+    if (!HoldsDatabase(folder)) CheckDatabaseDrive(folder);
+    return folder;
 }
 
 void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& db_dir) {
@@ -172,6 +179,7 @@ void ApplyBootOptions(const BootOptions& options, const std::filesystem::path& d
     if (!DirectoryIsWritable(db_dir))
         throw TarvelException(fmt::format("The given db path {} is not a writable-to!", quoted));
     SetDatabaseFolder(db_dir);
+    RememberDatabaseDrive(db_dir);
 
     TG::no_daemons = options.no_daemons;
     TG::no_wal = options.no_wal;

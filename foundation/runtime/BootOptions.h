@@ -30,7 +30,8 @@ BootOptions ReadCommandLine(int argc, char** argv, const std::string& descriptio
                             const std::vector<std::string>& actions = {}, const std::string& action_help = {});
 
 // The database folder that was asked for, or else the one in the installation folder. If that cannot be written, the
-// one in the home folder, unless the user has a database in the installation folder already.
+// one in the home folder, unless the user has a database in the installation folder already. Throws when a new database
+// would begin there only because the drive of an earlier one is away.
 std::filesystem::path ChooseDatabaseFolder(const BootOptions& options);
 
 // Makes the database folder, and sets the process-wide flags and the temporary folder. Throws what is wrong.

@@ -30,6 +30,8 @@ std::optional<std::string> FindDevice(const std::filesystem::path& path, std::st
 // Names the disk or share that a path is on, as "/dev/sda1" or "anna@nas:/photos". When it is mounted again, the name
 // is the same, but a mount point without it is on another drive. No value while it does not answer.
 std::optional<std::string> GetDriveName(const std::filesystem::path& path);
+// The folder at which that disk or share is mounted.
+std::optional<std::filesystem::path> GetMountPoint(const std::filesystem::path& path);
 
 // Whether other computers may write to the drive of the path. No lock or lease here tells what they are doing.
 bool IsNetworkDrive(const std::filesystem::path& path);

@@ -2,6 +2,7 @@
 #include <csignal>
 #include <fstream>
 #include <linux/capability.h>
+#include <sys/mount.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -244,6 +245,37 @@ TEST(BootOptions, ALibraryThatCannotBeWrittenIsNotReplacedByANewOne) {
     EXPECT_EQ(ChooseDatabaseFolder({}), folder);
     EXPECT_THROW(ApplyBootOptions({}, folder), TarvelException);
     fs::remove(folder);
+}
+
+TEST(BootOptions, NoDatabaseBeginsWhereTheDriveOfAnotherIsAway) {
+    const test::TemporaryFolder folder;
+    const fs::path point = folder / "my stick", library = point / "library", link = folder / "link";
+    fs::create_directory(point);
+    const auto connect = [&] { return mount("stick", point.c_str(), "tmpfs", 0, "size=1m") == 0; };
+    if (!connect()) GTEST_SKIP() << "may not mount a drive";
+    const std::string state = getenv("XDG_STATE_HOME");
+    setenv("XDG_STATE_HOME", (folder / "state").c_str(), 1);
+    const ScopeExit restore([&] {
+        umount2(point.c_str(), MNT_DETACH);
+        setenv("XDG_STATE_HOME", state.c_str(), 1);
+        SetDatabaseFolder(fs::current_path());
+    });
+    const auto choose = [](const fs::path& typed) {
+        BootOptions options;
+        options.db_dir = typed;
+        return ChooseDatabaseFolder(options);
+    };
+
+    ApplyBootOptions({}, choose(library));
+    fs::create_directory_symlink(library, link);
+    umount2(point.c_str(), 0);
+    for (const fs::path& place : {library, point, link}) EXPECT_THROW(choose(place), TarvelException) << place;
+    EXPECT_EQ(choose(folder / "my stick 2"), folder / "my stick 2");
+    WriteFile(point / "client.db", {});  // it was copied to this disk
+    EXPECT_EQ(choose(point), point);
+    fs::remove(point / "client.db");
+    connect();
+    EXPECT_EQ(choose(library), library);
 }
 
 TEST(Machine, FindsTheDiskByWholeFolderNames) {
