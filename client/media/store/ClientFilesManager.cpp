@@ -122,7 +122,7 @@ void ClientFilesManager::Initialise() {
     ReadFolders();
     AwaitDrives();
     DeleteUnfinishedImports();
-    missing_ = FindMissingFolders(*folders_.Load());
+    missing_ = FindMissingFolders(*folders_.Load(), unreadable_);
     if (!missing_.empty()) RepairFolders();
     if (!missing_.empty()) return;
     const std::vector<Hash> left = db_.Read(action::files_to_delete);  // by the last run
@@ -145,18 +145,28 @@ void ClientFilesManager::RepairFolders() {
 }
 
 // Without a drive that is about to come back, its files would count as missing.
-void ClientFilesManager::AwaitDrives() const {
+void ClientFilesManager::AwaitDrives() {
+    const auto look = [](const fs::path& location) {
+        std::error_code error;
+        static_cast<void>(fs::space(location, error));  // a network drive may answer other questions from memory
+        // A connection that ended while the computer slept gives one error, and then begins anew. A folder that cannot
+        // be listed may be entered all the same.
+        if (error) static_cast<void>(fs::directory_iterator(location, fs::directory_options::skip_permission_denied));
+    };
+    std::map<fs::path, DriveCall> looks;
     for (const fs::path& location : GetLocations(*folders_.Load())) {
-        const auto look = [location] {
-            std::error_code error;
-            return fs::space(location, error).free;  // a network drive may answer other questions from memory
-        };
-        while (!AskDrive(location, look)) {
-            publisher_.pub(topic::splash_set_status_subtext,
-                           fmt::format("waiting for the drive of {}", location.string()));
-            SleepUnlessShuttingDown(1);
-            // No thread is told to end before the one that starts the client has noticed.
-            if (TG::program_is_shutting_down) throw ShutdownException("Application shutting down!");
+        looks.emplace(location, [look, location] { look(location); });
+    }
+    for (const auto& [location, call] : looks) {
+        try {
+            while (!call.Wait(1)) {
+                publisher_.pub(topic::splash_set_status_subtext,
+                               fmt::format("waiting for the drive of {}", location.string()));
+                // No thread is told to end before the one that starts the client has noticed.
+                if (TG::program_is_shutting_down) throw ShutdownException("Application shutting down!");
+            }
+        } catch (const fs::filesystem_error&) {
+            unreadable_.insert(location);
         }
     }
 }
@@ -164,6 +174,7 @@ void ClientFilesManager::AwaitDrives() const {
 // They are the temporary files of a client that was killed.
 void ClientFilesManager::DeleteUnfinishedImports() const {
     for (const fs::path& location : folders_.Load()->GetFileLocations()) {
+        if (unreadable_.contains(location)) continue;
         std::error_code error;  // most locations have no such folder
         for (fs::directory_iterator file(location / UNFINISHED_FOLDER, error), end; !error && file != end;
              file.increment(error)) {
@@ -197,6 +208,11 @@ void ClientFilesManager::FollowMovedFolders() {
     const IdealLocations ideal = db_.Read(action::ideal_client_files_locations);
     for (const auto& [location, weight] : ideal.weights) known_locations.insert(location);
     if (ideal.thumbnail_override) known_locations.insert(*ideal.thumbnail_override);
+    // A drive may take seconds for each error, and there are hundreds of folders to look for.
+    std::erase_if(known_locations, [this](const fs::path& location) {
+        std::error_code error;
+        return unreadable_.contains(location) || !fs::is_directory(location, error);
+    });
 
     std::vector<RepairedLocation> moved = FindMovedFolders(missing_, known_locations);
     if (moved.empty()) return;
@@ -216,7 +232,7 @@ void ClientFilesManager::FollowMovedFolders() {
     host_.ShowMessageAndWait("About to auto-heal client file folders.", text);
     db_.WriteSynchronous(action::repair_client_files, moved);
     ReadFolders();
-    missing_ = FindMissingFolders(*folders_.Load());
+    missing_ = FindMissingFolders(*folders_.Load(), unreadable_);
 }
 
 void ClientFilesManager::ReportMissingFolders() {

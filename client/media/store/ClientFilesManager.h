@@ -176,7 +176,7 @@ private:
     friend class FileRebalancer;
     using FoldersPtr = std::shared_ptr<const FileStoreFolders>;
 
-    void AwaitDrives() const;
+    void AwaitDrives();
     void DeleteUnfinishedImports() const;
     void ReadFolders();
     void CreateFolders();
@@ -217,6 +217,7 @@ private:
     FileRWLock lock_;
     Snapshot<FileStoreFolders> folders_;
     FileClaims claims_;
+    std::set<Path> unreadable_;        // locations that are missing, or whose drives give only errors
     std::set<MissingFolder> missing_;  // unchanged after Initialise
     bool bad_error_ = false;           // the same
     std::atomic<bool> rebalancing_{false};

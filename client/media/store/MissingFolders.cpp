@@ -43,10 +43,14 @@ fs::path GetMark(const fs::path& location, const std::string& prefix) {
 
 }  // namespace
 
-std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders) {
+std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders, const std::set<fs::path>& unreadable) {
     std::set<MissingFolder> missing;
     std::map<fs::path, std::set<std::string>> found;
     for (const auto& [prefix, location] : folders.GetLocations()) {
+        if (unreadable.contains(location)) {
+            missing.insert({location, prefix});
+            continue;
+        }
         if (!found.contains(location)) found[location] = ListFolders(location);
         if (!found[location].contains(prefix) && !IsFolder(location / prefix)) missing.insert({location, prefix});
     }

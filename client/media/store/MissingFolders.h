@@ -18,7 +18,9 @@ struct MissingFolder {
     auto operator<=>(const MissingFolder&) const = default;
 };
 
-std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders);
+// All folders of an unreadable location count as missing, without a look at its drive.
+std::set<MissingFolder> FindMissingFolders(const FileStoreFolders& folders,
+                                           const std::set<std::filesystem::path>& unreadable);
 
 // Returns the new place of each missing folder that exactly one known location has.
 std::vector<RepairedLocation> FindMovedFolders(const std::set<MissingFolder>& missing,

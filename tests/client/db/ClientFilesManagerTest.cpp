@@ -621,6 +621,16 @@ TEST_F(MovingAFolder, AStartNamesTheSilentDriveThatItWaitsFor) {
     CheckAllFilesAreThere({hash_});
 }
 
+TEST_F(ClientFiles, AStartAsksOnlyTwiceWhereEachErrorTakesSeconds) {
+    const fs::path drive = folder_ / "drive";
+    fs::rename(location_, drive);
+    Execute("UPDATE client_files_locations SET location = '" + drive.string() + "';");
+    const test::SilentDrive late(drive, test::SilentDrive::Kind::LATE_ERRORS);
+    if (!late) GTEST_SKIP() << "may not mount a drive";
+    OpenStore();
+    EXPECT_EQ(512u, files_->GetMissing().size());
+}
+
 TEST_F(ClientFiles, MovedFoldersAreFoundAndMissingOnesTold) {
     const Hash hash = *Import(MakeJpeg(1)).hash;
     const fs::path second = folder_ / "second";

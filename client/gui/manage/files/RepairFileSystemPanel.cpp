@@ -36,11 +36,6 @@ bool HoldsFiles(const MissingFolder& folder) {
     return folder.prefix.starts_with('f');
 }
 
-bool HasFolder(const std::filesystem::path& location, const std::string& prefix) {
-    std::error_code unreadable;
-    return std::filesystem::is_directory(location / prefix, unreadable);
-}
-
 }  // namespace
 
 RepairFileSystemPanel::RepairFileSystemPanel(wxWindow* parent, GUIContext& context,
@@ -73,9 +68,18 @@ ListRow RepairFileSystemPanel::GetRow(const MissingFolder& folder) const {
                            : ""};
 }
 
+// A drive that is away may take seconds for each error, so it gets one question, not one for each of its folders.
+bool RepairFileSystemPanel::HasFolder(const std::filesystem::path& location, const std::string& prefix) const {
+    std::error_code unreadable;
+    const auto [answer, is_new] = are_there_.try_emplace(location, false);
+    if (is_new) answer->second = std::filesystem::is_directory(location, unreadable);
+    return answer->second && std::filesystem::is_directory(location / prefix, unreadable);
+}
+
 void RepairFileSystemPanel::SetLocationOfSelected() {
     const auto location = ChooseExistingFolder(this, "Select correct location.");
     if (!location) return;
+    are_there_.clear();
     for (const MissingFolder& folder : list_->GetSelected()) corrections_[folder.prefix] = *location;
     list_->UpdateDatas();
 }
@@ -83,6 +87,7 @@ void RepairFileSystemPanel::SetLocationOfSelected() {
 void RepairFileSystemPanel::AddPossibleLocation() {
     const auto location = ChooseExistingFolder(this, "Select the potential correct location.");
     if (!location) return;
+    are_there_.clear();
     bool holds_any = false;
     for (const MissingFolder& folder : list_->GetData()) {
         if (!HasFolder(*location, folder.prefix)) continue;
@@ -98,13 +103,14 @@ void RepairFileSystemPanel::AddPossibleLocation() {
 }
 
 void RepairFileSystemPanel::CommitChanges() {
+    are_there_.clear();  // a drive may have been plugged in meanwhile
     std::vector<RepairedLocation> rows;
     bool thumbnails_are_lost = false;
     for (const MissingFolder& folder : list_->GetData()) {
         const auto correction = corrections_.find(folder.prefix);
         const bool chosen = correction != corrections_.end();
         const std::filesystem::path& location = chosen ? correction->second : folder.location;
-        if (!HasFolder(location, folder.prefix)) {  // its drive may have been plugged in meanwhile
+        if (!HasFolder(location, folder.prefix)) {
             if (HoldsFiles(folder))
                 throw VetoException(chosen ? "You did not find all the correct file locations!"
                                            : "You did not correct all the file locations!");

@@ -19,11 +19,13 @@ public:
 
 private:
     ListRow GetRow(const MissingFolder& folder) const;
+    bool HasFolder(const std::filesystem::path& location, const std::string& prefix) const;
     void SetLocationOfSelected();
     void AddPossibleLocation();
 
     GUIContext& context_;
     std::map<std::string, std::filesystem::path> corrections_;  // by prefix
+    mutable std::map<std::filesystem::path, bool> are_there_;   // locations, as of the user's last click
     BetterListCtrl<MissingFolder>* list_;
 };
 
