@@ -1,7 +1,6 @@
 #include "client/gui/widgets/base/FileDropTarget.h"
 
-#include <glib.h>
-
+#include <gdk/gdk.h>
 #include <wx/window.h>
 
 #include "client/gui/widgets/base/FileDrag.h"
@@ -46,7 +45,9 @@ FileDropTarget::FileDropTarget(wxWindow* parent, DropCallbacks callbacks)
 
 wxDragResult FileDropTarget::OnData(wxCoord x, wxCoord y, wxDragResult proposed) {
     wxMouseState mouse;
-    static_cast<wxKeyboardState&>(mouse) = GetKeysAtLastRelease();
+    const guint keys = GetLastRelease().keys;
+    mouse.SetControlDown((keys & GDK_CONTROL_MASK) != 0);
+    mouse.SetShiftDown((keys & GDK_SHIFT_MASK) != 0);
     mouse.SetPosition(parent_->ClientToScreen(wxPoint(x, y)));
     if (!GetData()) return proposed;
     auto* composite = static_cast<wxDataObjectComposite*>(GetDataObject());

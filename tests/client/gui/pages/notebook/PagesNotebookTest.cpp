@@ -1,4 +1,3 @@
-#include <future>
 #include <iterator>
 
 #include <gtk/gtk.h>
@@ -56,31 +55,17 @@ protected:
         mouse.SetControlDown(ctrl);
         return mouse;
     }
-    // With the real pointer.
+    // With the real pointer. The client hears of the way only when the drag is over and the hand has moved on.
     void Drag(wxPoint from, wxPoint to, bool ctrl = false) {
-        std::vector<std::string> words{"xdotool"};
-        auto add = [&](const std::string& step) {
-            std::istringstream stream(step + " sleep 0.1");
-            words.insert(words.end(), std::istream_iterator<std::string>(stream), {});
+        const auto move = [](const std::string& steps) {
+            std::istringstream words("xdotool " + steps);
+            RunProcess({std::istream_iterator<std::string>(words), {}});
         };
-        add(fmt::format("mousemove {} {} mousedown 1", from.x, from.y));
-        if (ctrl) add("keydown ctrl");
-        for (int i = 1; i <= 6; ++i)
-            add(fmt::format("mousemove {} {}", from.x + (to.x - from.x) * i / 6, from.y + (to.y - from.y) * i / 6));
-        auto moves = std::async(std::launch::async, [&] { RunProcess(words); });
-        wxEvtHandler handler;
-        wxTimer timer(&handler);  // ticks only when the client has caught up with the moves
-        int ticks = 0;
-        handler.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
-            if (moves.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-            if (++ticks != 3) return;
-            // Before the client hears of it, the hand has moved on.
-            words = {"xdotool", "mouseup", "1", "mousemove", std::to_string(from.x), std::to_string(from.y)};
-            if (ctrl) words.insert(words.end(), {"keyup", "ctrl"});
-            RunProcess(words);
-        });
-        timer.Start(50);
-        EXPECT_TRUE(WaitFor([&] { return ticks > 3; }));
+        move(fmt::format("mousemove {} {} mousedown 1", from.x, from.y));
+        Settle();
+        const wxPoint middle = (from + to) / 2;
+        move(fmt::format("{} mousemove {} {} mousemove {} {} mouseup 1 mousemove {} {} {}", ctrl ? "keydown ctrl" : "",
+                         middle.x, middle.y, to.x, to.y, from.x, from.y, ctrl ? "keyup ctrl" : ""));
     }
 };
 
