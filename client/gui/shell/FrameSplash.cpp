@@ -1,5 +1,9 @@
 #include "client/gui/shell/FrameSplash.h"
 
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
 #include <wx/dcbuffer.h>
 #include <wx/wx.h>
 
@@ -19,6 +23,20 @@ constexpr int HEIGHT = 280;
 constexpr int PICTURE_WIDTH = 124;
 constexpr int PICTURE_HEIGHT = 181;
 constexpr int MARGIN = 15;
+
+// A text that is too wide goes on in the next line if that is free.
+void BreakLines(wxDC& dc, std::vector<wxString>& lines) {
+    for (size_t i = 0; i + 1 < lines.size(); ++i) {
+        wxArrayInt widths;
+        dc.GetPartialTextExtents(lines[i], widths);
+        const auto num_fitting = std::ranges::upper_bound(widths, WIDTH - MARGIN) - widths.begin();
+        const size_t space = lines[i].rfind(' ', num_fitting);
+        if (num_fitting == std::ssize(widths) || space == wxString::npos || !lines[i + 1].empty()) continue;
+        lines[i + 1] = lines[i].Mid(space + 1);
+        lines[i].Truncate(space);
+    }
+}
+
 }  // namespace
 
 void FrameSplashStatus::SetTitleText(const std::string& text, bool clear_undertexts, bool print_to_log) {
@@ -59,9 +77,11 @@ void FrameSplashPanel::Redraw(wxDC& dc) {
     int y = MARGIN + PICTURE_HEIGHT;
     const int line_height = dc.GetCharHeight();
     const int gap = (HEIGHT - y - 3 * line_height) / 4;
-    for (const std::string& text : status_.GetTexts()) {
-        const wxString line =
-            wxControl::Ellipsize(ReplaceInvalidUTF8(text), dc, wxELLIPSIZE_END, WIDTH - MARGIN, wxELLIPSIZE_FLAGS_NONE);
+    std::vector<wxString> lines;
+    for (const std::string& text : status_.GetTexts()) lines.push_back(ReplaceInvalidUTF8(text));
+    BreakLines(dc, lines);
+    for (const wxString& text : lines) {
+        const wxString line = wxControl::Ellipsize(text, dc, wxELLIPSIZE_END, WIDTH - MARGIN, wxELLIPSIZE_FLAGS_NONE);
         y += gap;
         dc.DrawText(line, (WIDTH - dc.GetTextExtent(line).x) / 2, y);
         y += line_height;
