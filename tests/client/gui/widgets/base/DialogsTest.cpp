@@ -586,11 +586,19 @@ public:
     std::string GetValue() override { return ""; }
 };
 
+class EditFormWithWideScrollBarPanel : public EditHighFormPanel {
+public:
+    explicit EditFormWithWideScrollBarPanel(wxWindow* parent) : EditHighFormPanel(parent) {
+        GtkWidget* const bar = gtk_scrolled_window_get_vscrollbar(GTK_SCROLLED_WINDOW(GetHandle()));
+        GtkCssProvider* const theme = gtk_css_provider_new();
+        gtk_css_provider_load_from_data(theme, "scrollbar { padding-left: 30px; }", -1, nullptr);
+        gtk_style_context_add_provider(gtk_widget_get_style_context(bar), GTK_STYLE_PROVIDER(theme),
+                                       GTK_STYLE_PROVIDER_PRIORITY_USER);
+        g_object_unref(theme);
+    }
+};
+
 TEST_F(Dialogs, AWideScrollBarBesideAHighFormTakesNothingOfItsWidth) {
-    const std::unique_ptr<GtkCssProvider, decltype(&g_object_unref)> theme(gtk_css_provider_new(), &g_object_unref);
-    gtk_css_provider_load_from_data(theme.get(), "scrollbar.vertical { padding-left: 30px; }", -1, nullptr);
-    auto* const provider = GTK_STYLE_PROVIDER(theme.get());
-    gtk_style_context_add_provider_for_screen(gdk_screen_get_default(), provider, GTK_STYLE_PROVIDER_PRIORITY_USER);
     OnNextDialog([](wxDialog& dialog) {
         WaitUntilPainted(dialog);
         const auto& panel = Find<EditHighFormPanel>(dialog);
@@ -598,8 +606,7 @@ TEST_F(Dialogs, AWideScrollBarBesideAHighFormTakesNothingOfItsWidth) {
         EXPECT_GE(panel.GetClientSize().x, panel.GetContentSize().x);
         Click(dialog, "cancel");
     });
-    EditInDialog<EditHighFormPanel>(main_frame(), "edit");
-    gtk_style_context_remove_provider_for_screen(gdk_screen_get_default(), provider);
+    EditInDialog<EditFormWithWideScrollBarPanel>(main_frame(), "edit");
 }
 
 class EditLockedFormPanel : public EditPanel<std::string> {
