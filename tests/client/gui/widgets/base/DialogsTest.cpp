@@ -174,6 +174,12 @@ public:
     }
 };
 
+void ShowTypingDialog(wxWindow* parent) {
+    DialogNullipotent dialog(parent, "typing");
+    dialog.SetPanel(new TypingPanel(&dialog));
+    dialog.ShowModal();
+}
+
 TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
     wxUIActionSimulator hand;  // leaves the keys in the queue
     const auto expect_text = [](wxWindow& window) {
@@ -188,9 +194,7 @@ TEST_F(Dialogs, KeysTypedBeforeAWindowIsThereGoToItsFocus) {
         Click(dialog, "close");
     });
     hand.Text("cat");
-    DialogNullipotent dialog(main_frame(), "typing");
-    dialog.SetPanel(new TypingPanel(&dialog));
-    dialog.ShowModal();
+    ShowTypingDialog(main_frame());
 
     Activate(*main_frame());
     hand.Text("cat");
@@ -294,6 +298,24 @@ private:
     static inline std::vector<GdkEvent*> keys_;
 };
 
+void ExpectPresses(const char* presses) {
+    EXPECT_TRUE(WaitFor([&] { return LateInputMethod::GetPresses() == presses; }, 20)) << LateInputMethod::GetPresses();
+}
+
+void HearAllEvents() {
+    gdk_display_sync(gdk_display_get_default());
+    EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+}
+
+// From the first key that is put back, the program knows that the input method does so.
+void TypeFirstLetter(const TextCtrl& text) {
+    wxUIActionSimulator().Text("c");
+    EXPECT_TRUE(WaitFor([&] {
+        LateInputMethod::PutBack();
+        return text.GetText() == "c";
+    }));
+}
+
 TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersThatAnInputMethodKeeps) {
     OnNextDialog([&](wxDialog& dialog) {
         auto& text = Find<TextCtrl>(dialog);
@@ -305,24 +327,17 @@ TEST_F(Dialogs, EnterDoesNotOvertakeTheLettersThatAnInputMethodKeeps) {
         Activate(dialog);
         const LateInputMethod input_method;
         wxUIActionSimulator hand;
-        hand.Text("c");
-        EXPECT_TRUE(WaitFor([&] {
-            LateInputMethod::PutBack();
-            return text.GetText() == "c";
-        }));
+        TypeFirstLetter(text);
         hand.Text("at");
         hand.Char(WXK_RETURN);
-        gdk_display_sync(gdk_display_get_default());
-        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        HearAllEvents();
         EXPECT_FALSE(entered);
         LateInputMethod::PutBack();
         EXPECT_TRUE(WaitFor([&] { return entered.has_value(); }));
         EXPECT_EQ(entered, "cat");
         Click(dialog, "close");
     });
-    DialogNullipotent dialog(main_frame(), "typing");
-    dialog.SetPanel(new TypingPanel(&dialog));
-    dialog.ShowModal();
+    ShowTypingDialog(main_frame());
 }
 
 void PretendThatIBusIsLoaded() {
@@ -348,40 +363,35 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
         const auto expect_text = [&](const char* expected) {
             EXPECT_TRUE(WaitFor([&] { return text.GetText() == expected; }, 20)) << text.GetText();
         };
-        const auto expect_presses = [](const char* expected) {
-            EXPECT_TRUE(WaitFor([&] { return LateInputMethod::GetPresses() == expected; }, 20))
-                << LateInputMethod::GetPresses();
-        };
         hand.Text("c");
-        expect_presses("c");
+        ExpectPresses("c");
         LateInputMethod::PutBack();
         expect_text("c");
         hand.Text("1at");
-        expect_presses("1");
+        ExpectPresses("1");
         Settle();
-        expect_presses("1");
+        ExpectPresses("1");
         LateInputMethod::UseUp();
-        expect_presses("at");
+        ExpectPresses("at");
         LateInputMethod::PutBack();
         expect_text("cat");
         hand.Text("s2d");
         expect_text("cats2d");  // without the input method
         LateInputMethod::PutBack();
         hand.Text("o");
-        expect_presses("o");
+        ExpectPresses("o");
         LateInputMethod::PutBack();
         expect_text("cats2do");
         hand.Text("3g");
-        expect_presses("3");
-        gdk_display_sync(gdk_display_get_default());
-        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        ExpectPresses("3");
+        HearAllEvents();
         LateInputMethod::PutBack();
-        expect_presses("g");
+        ExpectPresses("g");
         EXPECT_EQ(given_while_pasting, "");
         LateInputMethod::PutBack();
         expect_text("cats2do3g");
         hand.Text("4");
-        expect_presses("4");
+        ExpectPresses("4");
         const auto answer = [](gpointer) -> gboolean {
             LateInputMethod::UseUp();
             return G_SOURCE_REMOVE;
@@ -389,13 +399,11 @@ TEST_F(Dialogs, KeysWaitUntilIBusHasAnsweredButNotForEver) {
         wxMilliSleep(3100);  // the program is busy, and does not hear the answer
         g_idle_add_full(G_PRIORITY_DEFAULT, answer, nullptr, nullptr);
         Settle();
-        expect_presses("");
+        ExpectPresses("");
         expect_text("cats2do3g");
         Click(dialog, "close");
     });
-    DialogNullipotent dialog(main_frame(), "typing");
-    dialog.SetPanel(new TypingPanel(&dialog));
-    dialog.ShowModal();
+    ShowTypingDialog(main_frame());
 }
 
 TEST_F(Dialogs, AClickDoesNotOvertakeTheLettersThatIBusKeeps) {
@@ -408,30 +416,23 @@ TEST_F(Dialogs, AClickDoesNotOvertakeTheLettersThatIBusKeeps) {
         Activate(dialog);
         const LateInputMethod input_method;
         wxUIActionSimulator hand;
-        hand.Text("c");
-        EXPECT_TRUE(WaitFor([&] {
-            LateInputMethod::PutBack();
-            return text.GetText() == "c";
-        }));
+        TypeFirstLetter(text);
         hand.Text("at");
-        EXPECT_TRUE(WaitFor([] { return LateInputMethod::GetPresses() == "at"; })) << LateInputMethod::GetPresses();
+        ExpectPresses("at");
         const wxPoint place = button.ClientToScreen({5, 5});
         Hands hands;
         hands.Point(place.x, place.y);
         hands.PressButton();
         hands.ReleaseButton();
         hands.Point(place.x, place.y - 100);  // on to the next thing
-        gdk_display_sync(gdk_display_get_default());
-        EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
+        HearAllEvents();
         EXPECT_FALSE(clicked_with);
         LateInputMethod::PutBack();
         EXPECT_TRUE(WaitFor([&] { return clicked_with.has_value(); }));
         EXPECT_EQ(clicked_with, "cat");
         Click(dialog, "close");
     });
-    DialogNullipotent dialog(main_frame(), "typing");
-    dialog.SetPanel(new TypingPanel(&dialog));
-    dialog.ShowModal();
+    ShowTypingDialog(main_frame());
 }
 
 TEST_F(Dialogs, KeysThatWaitForIBusGoToTheWindowThatOpensBeforeThem) {
@@ -447,26 +448,17 @@ TEST_F(Dialogs, KeysThatWaitForIBusGoToTheWindowThatOpensBeforeThem) {
     Activate(*before);
     const LateInputMethod input_method(shortcuts->m_imContext);
     wxUIActionSimulator hand;
-    hand.Text("a");
-    EXPECT_TRUE(WaitFor([&] {
-        LateInputMethod::PutBack();
-        return first_text.GetText() == "a";
-    }));
-    const auto expect_presses = [](const char* presses) {
-        ASSERT_TRUE(WaitFor([&] { return LateInputMethod::GetPresses() == presses; }, 20))
-            << LateInputMethod::GetPresses();
-    };
+    TypeFirstLetter(first_text);
     hand.Text("bcde");
     hand.Char(WXK_RETURN);
     hand.Text("ocat1s");
-    gdk_display_sync(gdk_display_get_default());
-    EXPECT_TRUE(WaitFor([] { return !gdk_events_pending(); }));
-    expect_presses("bcde\r");
+    HearAllEvents();
+    ExpectPresses("bcde\r");
     LateInputMethod::PutBack();
-    expect_presses("cat1");
+    ExpectPresses("cat1");
     EXPECT_FALSE(WaitFor([] { return LateInputMethod::GetPresses() != "cat1"; }, 1.5));  // the user may turn elsewhere
     LateInputMethod::PutBack();
-    expect_presses("s");
+    ExpectPresses("s");
     LateInputMethod::PutBack();
     ASSERT_TRUE(opened);
     const auto& text = Find<TextCtrl>(*opened);
