@@ -18,8 +18,6 @@ bool IsDriveAway(TarvelDB& db, const fs::path& folder, bool is_new) {
         static_cast<void>(fs::space(folder, error));
         if (error != std::errc::no_such_file_or_directory && !FindFreeSpace(folder)) return true;
     }
-    const std::optional<std::string> drive = GetDriveName(folder);
-    const bool is_on_fixed_disk = drive == GetDriveName("/") || drive == GetDriveName(ReplaceHome("~"));
     const std::string place = EscapeUndecodableBytes(fs::weakly_canonical(folder, error).string());
 
     const JsonValue record = db.Read(action::serialisable_simple, RECORD);
@@ -27,7 +25,7 @@ bool IsDriveAway(TarvelDB& db, const fs::path& folder, bool is_new) {
         record.is_null() ? std::map<std::string, std::string>() : FromJson<std::map<std::string, std::string>>(record);
     const std::string path = EscapeUndecodableBytes(folder.string());
     const auto known = places.find(path);
-    if (is_on_fixed_disk) {
+    if (IsOnFixedDisk(folder)) {
         if (known == places.end()) return false;
         // A link may lead to another folder now, but one to a drive that is away leads nowhere.
         if (!is_new && (known->second == place || !fs::exists(folder, error))) return true;

@@ -85,7 +85,7 @@ bool IsDriveReady(const fs::path& folder, const std::string& user, bool is_asked
         trouble = "gives only errors: " + error->message();
     } else if (is_drive_away()) {
         trouble = "is away";
-        advice = " If you no longer use that drive, add the export folder anew.";
+        advice = " If you no longer use that drive, add the folder anew.";
     }
     if (troubles.IsNew(user, trouble.empty() ? "" : "away")) {
         ShowText(fmt::format("{} waits for the drive of \"{}\", which {}. It goes on by itself once that is back.{}",

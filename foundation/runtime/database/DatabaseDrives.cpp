@@ -35,8 +35,8 @@ void RememberDatabaseDrive(const fs::path& folder) {
     const fs::path list = GetListPath();
     const auto point = GetMountPoint(folder);
     if (!point || list.is_relative()) return;  // a server may have no home
-    // A disk that holds the home is always there, and what is in memory is on no drive.
-    if (PathBeginsWith(ReplaceHome("~"), *point) || GetDriveName(folder) == "tmpfs") return;
+    const bool is_in_memory = GetDriveName(folder) == "tmpfs";
+    if (IsOnFixedDisk(folder) || is_in_memory) return;
     if (ReadMountPoints().contains(*point)) return;
     std::error_code ignored;
     fs::create_directories(list.parent_path(), ignored);

@@ -161,6 +161,11 @@ std::optional<fs::path> GetMountPoint(const fs::path& path) {
     return mount ? std::optional(mount->place) : std::nullopt;
 }
 
+bool IsOnFixedDisk(const fs::path& path) {
+    const auto drive = GetDriveName(path);
+    return drive == GetDriveName("/") || drive == GetDriveName(ReplaceHome("~"));
+}
+
 bool IsNetworkDrive(const fs::path& path) {
     struct statfs drive;
     if (statfs(path.c_str(), &drive) != 0) return false;

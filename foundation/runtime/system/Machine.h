@@ -32,6 +32,8 @@ std::optional<std::string> FindDevice(const std::filesystem::path& path, std::st
 std::optional<std::string> GetDriveName(const std::filesystem::path& path);
 // The folder at which that disk or share is mounted.
 std::optional<std::filesystem::path> GetMountPoint(const std::filesystem::path& path);
+// Whether it is the disk of the system or of the user's home, which are always there.
+bool IsOnFixedDisk(const std::filesystem::path& path);
 
 // Whether other computers may write to the drive of the path. No lock or lease here tells what they are doing.
 bool IsNetworkDrive(const std::filesystem::path& path);
