@@ -316,8 +316,8 @@ std::string Backup::Copy(const DrivePlace& place, const FileStoreFolders& store,
         [&](std::string_view text) { job_key.SetVariable(popup_text_1, std::string(text)); },
         [&, files_dir = db_dir / FILES_FOLDER](const fs::path& path) {
             awaited.Check();
-            if (path.parent_path() == files_dir)
-                check_drive();  // else the copying would make the folder in its mount point
+            // Each folder would be made anew in the mount point.
+            if (path.parent_path() == files_dir) check_drive();
             return job_key.IsCancelled();
         },
         is_last_copy, is_sounder);

@@ -409,8 +409,10 @@ struct Offered {
     GdkEventPtr press;
 };
 std::deque<Offered> unanswered;
+// The source that gives the next event. GLib would run two of them in a row, so that a key came before the window that
+// the last one opens has set its focus.
+guint next_turn = 0;
 bool can_be_followed = false;  // whether the next key need not wait for the answer to the last one
-guint next_turn = 0;           // a source. Of two, GLib would run the second before what the first one has posted.
 guint time_limit = 0;  // a timer, or none once it is over: then the program handles all keys itself until the answer
 int ticks_left = 0;    // of the timer. It does not tick while the program is busy and could not hear the answer.
 
