@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "client/downloader/parsing/GumboTree.h"
 #include "foundation/base/TextLookup.h"

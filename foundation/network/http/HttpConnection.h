@@ -264,11 +264,7 @@ private:
 
     void ParseHead(http::request_parser<http::buffer_body>& parser) {
         error_code error;
-        try {
-            buffer_.consume(parser.put(buffer_.data(), error));
-        } catch (const std::length_error&) {  // a field of more than 64 KB
-            error = http::error::header_limit;
-        }
+        buffer_.consume(parser.put(buffer_.data(), error));
         if (error) ThrowReadError(error);
     }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <wx/tglbtn.h>
 
 #include "tests/support/WaitFor.h"

@@ -1,6 +1,7 @@
 #include "tests/support/gui/LayoutCheck.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 #include <wx/bookctrl.h>
 #include <wx/popupwin.h>

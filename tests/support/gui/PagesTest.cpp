@@ -1,5 +1,7 @@
 #include "tests/support/gui/PagesTest.h"
 
+#include <fmt/ranges.h>
+
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/media/lists/PageTopics.h"
