@@ -29,6 +29,7 @@
 #include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
 #include "client/gui/widgets/base/KeepFocus.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
@@ -71,6 +72,7 @@ FrameGUI::FrameGUI(GUIContext& context)
       }) {
     RefreshTitle();
     SetIcon(GetFrameIcon());
+    FillUntilPainted(this);
     wxTheApp->SetTopWindow(this);
     notebook_ = new PagesNotebook(this, notebook_context_, "top page notebook");
     context_.SetMainWindow(this);

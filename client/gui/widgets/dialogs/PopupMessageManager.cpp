@@ -92,6 +92,7 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     // KDE hides the tool windows of a program that is not active.
     gtk_window_set_type_hint(GTK_WINDOW(GetHandle()), GDK_WINDOW_TYPE_HINT_DIALOG);
     PaintAsActive(GetHandle());
+    FillUntilPainted(this);
     KeepShownStateRight(this);
     AddPopupsToTabOrder(main_window_, this);
 
