@@ -32,7 +32,6 @@ private:
     void CheckAndImport();
     bool HasLostDrive(int patience) const;  // since the run began; it looks again for so many seconds
     bool HasLostSource(const FileSeed& seed) const;
-    void ShowLostDrive() const;
     void CheckTagServices() const;
     void FindInnerExports();
     std::string GetFullName() const;

@@ -79,7 +79,6 @@ public:
     bool IsCommitDue(int64_t seconds) const;
     int64_t CountChanges();  // of rows, since the files were opened
 
-    bool IsOnNetworkDrive() const { return is_on_network_drive_; }  // known once the files were opened
     const std::filesystem::path& GetFolder() const { return folder_; }
     const std::filesystem::path& GetMainPath() const { return main_path_; }
     std::vector<std::filesystem::path> GetExternalPaths() const;
