@@ -16,6 +16,7 @@ class PictureReader;
 struct TIFFHeader {
     Resolution resolution;
     double decoded_size = 0;  // bytes
+    bool has_more_pages = false;
 };
 
 // No value for a file without a readable header.
