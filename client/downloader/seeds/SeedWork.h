@@ -102,6 +102,7 @@ struct URLFailure {
     std::string note;
     std::optional<std::string> text_to_show;
     bool cancelled = false;
+    bool logs_in_again = false;
     Refusal refusal = Refusal::NONE;
 };
 
