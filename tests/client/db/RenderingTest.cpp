@@ -77,7 +77,7 @@ TEST_F(Rendering, AMissingFileIsReportedOnce) {
 
 TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBackAndAShortCutNever) {
     std::vector<MediaResultPtr> pictures;
-    for (int i = 0; i < 6; ++i) pictures.push_back(GetMedia(*Import(MakeJpeg(i)).hash));
+    for (int i = 0; i < 7; ++i) pictures.push_back(GetMedia(*Import(MakeJpeg(i)).hash));
     const auto cache = std::make_shared<RenderedImageCache>(workers_, *files_, options_, LegacyOptions());
     test::ShownErrors shown;
     const auto unplugged = folder_ / "unplugged";
@@ -95,10 +95,10 @@ TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBackAndAShortCutNever) 
     for (int i : {3, 4}) EXPECT_TRUE(fails(i));
     EXPECT_EQ(shown.Get().size(), 2);
     std::filesystem::rename(unplugged, location_);
-    EXPECT_FALSE(fails(2));
+    EXPECT_FALSE(fails(5));
 
     std::filesystem::rename(location_, unplugged);
-    const auto image = cache->GetImageRenderer(*pictures[5]);
+    const auto image = cache->GetImageRenderer(*pictures[6]);
     clock_.Advance(1);
     std::filesystem::rename(unplugged, location_);
     EXPECT_TRUE(PassTimeUntil([&] { return image->IsReady(); }));

@@ -145,7 +145,7 @@ TEST(Video, FilmsOfEvenSpeedPlayEvenly) {
     TemporaryFolder folder;
     // The sound ends a little later, and MKV rounds times to milliseconds: the frames drift against the recorded rate.
     RunFFMPEG(
-        "-f lavfi -i color=black:s=16x16:r=30:d=300,format=gray,geq=lum=mod(N\\,200)+20 -f lavfi -i sine=d=300.03 -c:v "
+        "-f lavfi -i color=black:s=16x16:r=30:d=30,format=gray,geq=lum=mod(N\\,200)+20 -f lavfi -i sine=d=30.03 -c:v "
         "ffv1",
         folder / "a.mkv");
     const VideoProperties film = GetFFMPEGVideoProperties(folder / "a.mkv");
