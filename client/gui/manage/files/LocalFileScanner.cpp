@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t MAX_INACCESSIBLE = 20;  // that are named
+constexpr size_t MAX_NAMED = 20;  // of the files that are left out
 
 using Counter = int64_t ScanCounts::*;
 
@@ -112,7 +112,7 @@ LocalFileScanner::Update LocalFileScanner::TakeUpdate() {
     counts_.waiting = std::ssize(paths_);
     return {.new_files = std::exchange(accepted_, {}),
             .counts = counts_,
-            .inaccessible = inaccessible_,
+            .left_out = left_out_,
             .work_to_do = working_ || HasWork(),
             .paused = order_ == Order::PAUSE,
             .working = working_};
@@ -189,10 +189,11 @@ void LocalFileScanner::Check(const fs::path& path) {
     paths_.pop_front();
     ++counts_.done;
     ++(counts_.*counter);
-    if (counter == &ScanCounts::inaccessible && inaccessible_.size() < MAX_INACCESSIBLE) {
-        inaccessible_.push_back(file.path);
+    if (counter == &ScanCounts::good) {
+        accepted_.push_back(std::move(file));
+    } else if (left_out_.size() < MAX_NAMED) {
+        left_out_.push_back(path.filename().string());
     }
-    if (counter == &ScanCounts::good) accepted_.push_back(std::move(file));
 }
 
 }  // namespace tarvel::client

@@ -45,7 +45,7 @@ public:
     struct Update {
         std::vector<ScannedFile> new_files;  // the importable ones since the last update
         ScanCounts counts;
-        std::vector<std::string> inaccessible;  // the first paths of those
+        std::vector<std::string> left_out;  // the names of the first ones
         bool work_to_do;
         bool paused;
         bool working;  // false: every file that was accepted so far has been handed out
@@ -79,7 +79,7 @@ private:
     std::deque<std::filesystem::path> paths_ GUARDED_BY(lock_);
     std::vector<ScannedFile> accepted_ GUARDED_BY(lock_);
     ScanCounts counts_ GUARDED_BY(lock_);
-    std::vector<std::string> inaccessible_ GUARDED_BY(lock_);
+    std::vector<std::string> left_out_ GUARDED_BY(lock_);
     Order order_ GUARDED_BY(lock_) = Order::WORK;
     bool working_ GUARDED_BY(lock_) = false;  // there is a worker, which obeys after its current step
 };

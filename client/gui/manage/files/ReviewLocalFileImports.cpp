@@ -84,14 +84,14 @@ wxSizer* ReviewLocalFileImports::MakeProgressRow() {
 }
 
 wxSizer* ReviewLocalFileImports::MakeDeleteRow() {
-    inaccessible_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
+    left_out_ = new BetterStaticText(this, "", wxST_ELLIPSIZE_END);
     auto* warning = WithColour(new BetterStaticText(this), COLOUR_RED);
     delete_after_success_ = new CheckBox(this, "delete original files after successful import");
     delete_after_success_->OnChange([this, warning] {
         warning->SetText(delete_after_success_->GetValue() ? "YOUR ORIGINAL FILES WILL BE DELETED" : "");
         Layout();
     });
-    return Row({Grow(inaccessible_), Gap(), warning, Gap(), delete_after_success_});
+    return Row({Grow(left_out_), Gap(), warning, Gap(), delete_after_success_});
 }
 
 wxSizer* ReviewLocalFileImports::MakeImportRow() {
@@ -157,9 +157,7 @@ void ReviewLocalFileImports::TIMERUIUpdate() {
     if (!new_rows.empty()) list_->AddDatas(new_rows);
 
     progress_->SetValue(update.counts.GetText(), update.counts.done, std::max<int64_t>(update.counts.GetTotal(), 1));
-    if (!update.inaccessible.empty()) {
-        inaccessible_->SetText(fmt::format("inaccessible: {}", JoinTexts(update.inaccessible, ", ")));
-    }
+    if (!update.left_out.empty()) left_out_->SetText(fmt::format("left out: {}", JoinTexts(update.left_out, ", ")));
     pause_button_->Enable(update.work_to_do);
     stop_button_->Enable(update.work_to_do);
     SetBitmapButtonBitmap(pause_button_, update.paused ? GlobalBMPs::play : GlobalBMPs::pause);

@@ -110,7 +110,7 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     wxWindow& window = OpenImportWindow(
         "4/9 files parsed successfully, but 1 was empty and 1 was hidden and 1 had unsupported file types and 2 were "
         "inaccessible");
-    EXPECT_THAT(GetTexts(window), HasSubstr("inaccessible: " + (dir_ / "partial.png").string()));
+    EXPECT_THAT(GetTexts(window), HasSubstr("left out: empty.png, partial.png"));
     auto& list = Find<ListCtrlBase>(window);
     EXPECT_TRUE(list.GetCellText(0, 1).EndsWith("page 9.png"));
     Select(list, 1);
