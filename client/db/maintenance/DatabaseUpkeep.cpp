@@ -67,11 +67,6 @@ void DatabaseUpkeep::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::load_into_disk_cache, &DatabaseUpkeep::LoadIntoDiskCache, this);
     actions.Serve(action::last_shutdown_work_time, &DatabaseUpkeep::GetLastShutdownWorkTime, this);
     actions.Serve(action::write_last_shutdown_work_time, &DatabaseUpkeep::SetLastShutdownWorkTime, this);
-
-    actions.CommitEarlierJobsBefore(action::maintenance_due);
-    actions.CommitEarlierJobsBefore(action::analyze);
-    actions.CommitEarlierJobsBefore(action::db_integrity);
-    actions.CommitEarlierJobsBefore(action::clear_orphan_file_records);
 }
 
 JobKeyPtr DatabaseUpkeep::ShowJob(const std::string& title) {
@@ -257,6 +252,8 @@ void DatabaseUpkeep::StopVacuuming() {
 // ---- faults
 
 void DatabaseUpkeep::CheckIntegrity() {
+    connection_.Commit();  // since nothing can be committed with a transaction that met damage
+    connection_.BeginImmediate();
     JobKeyPtr job_key = ShowJob("checking db integrity: preparing");
     int64_t num_errors = 0;
     auto show = [&](const std::string& stage, const std::string& text) {

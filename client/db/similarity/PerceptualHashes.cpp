@@ -17,7 +17,6 @@ void PerceptualHashes::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::similar_files_maintenance_status, &PerceptualHashes::GetStatus, this);
     actions.Serve(action::maintain_similar_files_tree, &PerceptualHashes::MaintainTree, this);
     actions.Serve(action::regenerate_similar_files, &PerceptualHashes::Regenerate, this);
-    actions.CommitEarlierJobsBefore(action::regenerate_similar_files);
     actions.Serve(action::reset_potential_search_status,
                   [this](const std::vector<Hash>& hashes) { ResetSearch(definitions_.FindHashIds(hashes)); });
 }

@@ -64,7 +64,6 @@ std::string SelectThoseOfScratchFiles(const std::string& table) {
 
 void Mappings::ServeActions(ActionHandlers& actions) {
     actions.Serve(action::regenerate_ac_cache, [this] { RegenerateCaches(true); });
-    actions.CommitEarlierJobsBefore(action::regenerate_ac_cache);
 }
 
 // ---- changes of mappings

@@ -20,7 +20,6 @@ public:
     struct Handler {
         bool writes = false;
         std::function<void(JobDatabase&)> run;
-        bool commits_earlier_jobs = false;
     };
 
     // Serves the action with any callable.
@@ -45,14 +44,6 @@ public:
     void ServeWriting(const ReadAction<Signature>& action, Function... function) {
         Serve(action, std::move(function)...);
         handlers_[&action].writes = true;
-    }
-
-    // For actions that read whole tables, and so meet any damage there is: SQLite then refuses to commit the
-    // transaction, which would cost the changes of earlier jobs. They are committed first. Call after the action got
-    // its handler.
-    template <class Action>
-    void CommitEarlierJobsBefore(const Action& action) {
-        handlers_.at(&action).commits_earlier_jobs = true;
     }
 
     const Handler* Find(const void* action) const {

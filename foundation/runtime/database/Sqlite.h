@@ -65,6 +65,7 @@ public:
     void KeepLogsAtClose();
     bool IsOpen() const { return connection_ != nullptr; }
     bool IsInTransaction() const { return connection_ && sqlite3_get_autocommit(connection_) == 0; }
+    int64_t CountChanges() const { return sqlite3_total_changes64(connection_); }  // of rows, since it was opened
     // A statement met damaged data since the file was opened. SQLite refuses to commit the transaction it ran in.
     bool HasMetDamage() const { return met_damage_; }
     // The disk failed to give data, which SQLite takes for damage, though the file may be fine.

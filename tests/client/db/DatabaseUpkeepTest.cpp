@@ -259,26 +259,18 @@ TEST_F(Upkeep, ADamagedFileIsFoundAndCostsNoOtherChanges) {
     test::ShownErrors shown;
     Execute("INSERT INTO file_notes VALUES (1, '');");
     EXPECT_NO_THROW(db_->WriteSynchronous(action::db_integrity));
-    Execute("INSERT INTO file_notes VALUES (2, '');");
+    db_->WriteSynchronous(action::write_last_shutdown_work_time, 12);
     EXPECT_THROW(Analyze(true), DBException);
     EXPECT_THROW(db_->WriteSynchronous(action::regenerate_ac_cache), DBException);
     Open();
-    EXPECT_EQ(2, Ask<int>("SELECT count(*) FROM file_notes;"));
+    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_notes;"));
+    EXPECT_EQ(12, db_->Read(action::last_shutdown_work_time));
 
     publisher_.Process();
     ASSERT_EQ(3u, jobs.size());
     EXPECT_EQ("checking db integrity: completed", jobs[0]->GetIfHasVariable(popup_title));
     EXPECT_NE("errors found: 0", jobs[0]->GetIfHasVariable(popup_text_1));
     for (const JobKeyPtr& job : jobs) EXPECT_TRUE(job->IsDone());  // its window blocks all others
-}
-
-TEST_F(Upkeep, MakingTheCachesAnewCostsNoOtherChangesThoughItMeetsDamage) {
-    DamageMappings();
-    test::ShownErrors shown;
-    Execute("INSERT INTO file_notes VALUES (1, '');");
-    EXPECT_THROW(db_->WriteSynchronous(action::regenerate_ac_cache), DBException);
-    EXPECT_EQ(1, Ask<int>("SELECT count(*) FROM file_notes;"));
-    EXPECT_FALSE(db_->HasLostChanges());
 }
 
 // ---- backups
