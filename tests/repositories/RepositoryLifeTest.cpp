@@ -221,12 +221,13 @@ protected:
         dynamic_cast<ServiceRestricted&>(*controller_->services_manager().GetService(key)).SyncAccount(true);
     }
 
-    Bytes MakeRegistrationKey(const ServiceKey& key, const repository::AccountType::Permissions& permissions) {
+    Bytes MakeRegistrationKey(const ServiceKey& key, const repository::AccountType::Permissions& permissions,
+                              std::shared_ptr<BandwidthRules> rules = std::make_shared<BandwidthRules>()) {
         ServerAdministration admin(client(), key);
         const auto former = admin.GetAccountTypes();
         auto types = former;
-        types.push_back(repository::AccountType::GenerateNewAccountTypeFromParameters(
-            "user", permissions, std::make_shared<BandwidthRules>()));
+        types.push_back(
+            repository::AccountType::GenerateNewAccountTypeFromParameters("user", permissions, std::move(rules)));
         admin.SetAccountTypes(former, types, {});
         return admin.GetRegistrationKeys(1, types.back()->GetAccountTypeKey(), std::nullopt).at(0);
     }
@@ -749,6 +750,23 @@ TEST_F(RepositoryLife, AFullRepositoryStillGivesItsFiles) {
         AddService(FILES, FILE_REPOSITORY, file_port_, registration);
         Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, Hashes{test::ImportTestPicture(1)}}});
         EXPECT_THROW(THREADUploadPending(client(), FILES), InsufficientCredentialsException);
+        EXPECT_TRUE(Repository(FILES).IsFunctional());
+    });
+}
+
+TEST_F(RepositoryLife, AFileTakesOneRequestOfWhatItsSenderMaySend) {
+    Bytes registration;
+    As(alice_, [&] {
+        auto rules = std::make_shared<BandwidthRules>();
+        rules->AddRule(BANDWIDTH_TYPE_REQUESTS, std::nullopt, 7);
+        registration = MakeRegistrationKey(FILES, {{CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE}}, rules);
+    });
+    As(bob_, [&] {
+        AddService(FILES, FILE_REPOSITORY, file_port_, registration);
+        Hashes files;
+        for (int i = 0; i < 5; ++i) files.insert(test::ImportTestPicture(i));
+        Write(FILES, {{CONTENT_TYPE_FILES, CONTENT_UPDATE_PEND, files}});
+        Commit(FILES);
         EXPECT_TRUE(Repository(FILES).IsFunctional());
     });
 }

@@ -177,14 +177,11 @@ void ServiceRestricted::DelayAfterCancel(const CancelledException& error) {
     if (IsFunctional({.bandwidth = false, .account = false})) DelayFutureRequests(error.what());
 }
 
-void ServiceRestricted::FetchAccount() {
-    auto account = Request(GET, "account").GetArguments().Get<AccountPtr>("account");
-    {
-        Lock lock(lock_);
-        account_ = std::move(account);
-        MarkDirty();
-    }
-    if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::notify_new_permissions);
+void ServiceRestricted::FetchAccount(const ServiceRequestOptions& options) {
+    auto account = Request(GET, "account", {}, options).GetArguments().Get<AccountPtr>("account");
+    Lock lock(lock_);
+    account_ = std::move(account);
+    MarkDirty();
 }
 
 void ServiceRestricted::SyncAccount(bool force) {
@@ -204,6 +201,7 @@ void ServiceRestricted::SyncAccount(bool force) {
     std::exception_ptr failure;
     try {
         FetchAccount();
+        if (auto surroundings = GetSurroundings()) surroundings->publisher.pub(topic::notify_new_permissions);
         if (force) {
             Lock lock(lock_);
             ClearDelay();

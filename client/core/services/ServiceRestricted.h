@@ -64,8 +64,8 @@ public:
     // Delays later requests after one was cancelled, unless that was because the service is paused or waits already.
     void DelayAfterCancel(const CancelledException& error);
 
-    // Asks the server what the account may do now. When that fails, the known account stays.
-    void FetchAccount();
+    // Asks the server what the account may do now, and what it has used. When that fails, the known account stays.
+    void FetchAccount(const ServiceRequestOptions& options = {});
     // Fetches the account when it is due, and tells the user if it has expired. With force it does so whatever the
     // service's state, and throws what failed.
     void SyncAccount(bool force = false);

@@ -29,7 +29,6 @@
 namespace tarvel::client {
 
 using repository::Account;
-using repository::AccountPtr;
 using repository::AccountType;
 
 namespace {
@@ -142,11 +141,9 @@ void UploadToRepository(const ImportContext& client, ServiceRestricted& service,
         service.Request(POST, "update", arguments, {.popup = popup});
         updates = update->GetClientsideContentUpdates();
     }
-    // FetchAccount would have menus made anew after each piece.
-    const auto account =
-        service.Request(GET, "account", {}, {.popup = popup}).GetArguments().Get<AccountPtr>("account");
-    if (GetPermissions(*account) != plan.permissions) {
-        service.FetchAccount();
+    service.FetchAccount({.popup = popup});
+    if (GetPermissions(*service.GetAccount()) != plan.permissions) {
+        client.publisher.pub(topic::notify_new_permissions);
         plan = PlanUpload(client.db, service);
         return;
     }
@@ -220,6 +217,7 @@ void CheckCanUploadPending(const ImportContext& client, RepositorySync& sync, co
     // First, as an account that may do nothing gets no updates either.
     auto& restricted = dynamic_cast<ServiceRestricted&>(*service);
     restricted.FetchAccount();
+    client.publisher.pub(topic::notify_new_permissions);
     if (const std::string text = restricted.DescribeExpiredAccount(); !text.empty()) throw VetoException(text);
     restricted.GetAccount()->CheckFunctional();
     if (!sync.IsMostlyCaughtUp(service_key)) {
