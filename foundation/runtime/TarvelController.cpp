@@ -72,7 +72,7 @@ void TarvelController::DAEMONPubSub() {
 void TarvelController::InitModel() {
     std::optional<TemporaryDirectory> temp_dir;
     try {
-        temp_dir = GetTempDirOfRun();
+        temp_dir = GetTempDir();
     } catch (...) {
         Print("Failed to initialise temp folder.");
     }

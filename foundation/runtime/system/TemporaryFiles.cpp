@@ -4,8 +4,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <sys/file.h>
-#include <sys/stat.h>
 
 #include <fmt/format.h>
 
@@ -32,20 +30,10 @@ Mutex left_files_lock;
 std::vector<LeftFile> left_files GUARDED_BY(left_files_lock);
 
 constexpr std::string_view NAME_TEMPLATE = "tarvelXXXXXX";
-constexpr const char* RUN_EXTENSION = ".run";
 
 std::string MakeTemplate(const fs::path& folder, std::string_view suffix) {
     std::string name = (folder.empty() ? GetCurrentTempDir() : folder) / NAME_TEMPLATE;
     return name.append(suffix);
-}
-
-// Returns nothing if another process has locked the folder, or it belongs to another user.
-FileDescriptor LockFolder(const fs::path& path) {
-    FileDescriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    struct stat status;
-    const bool is_ours = folder && fstat(folder.get(), &status) == 0 && status.st_uid == geteuid();
-    if (!is_ours || flock(folder.get(), LOCK_EX | LOCK_NB) != 0) folder.Close();
-    return folder;
 }
 
 }  // namespace
@@ -79,12 +67,10 @@ void TemporaryFile::MoveTo(const fs::path& destination) {
 
 TemporaryDirectory::TemporaryDirectory(fs::path path) : path_(std::move(path)) {}
 
-TemporaryDirectory::TemporaryDirectory(TemporaryDirectory&& other) noexcept
-    : path_(std::exchange(other.path_, {})), lock_(std::move(other.lock_)) {}
+TemporaryDirectory::TemporaryDirectory(TemporaryDirectory&& other) noexcept : path_(std::exchange(other.path_, {})) {}
 
 TemporaryDirectory& TemporaryDirectory::operator=(TemporaryDirectory&& other) noexcept {
     std::swap(path_, other.path_);
-    std::swap(lock_, other.lock_);
     return *this;
 }
 
@@ -108,23 +94,6 @@ TemporaryDirectory GetTempDir(const fs::path& folder) {
         throw TarvelException(fmt::format("Could not make the temporary folder {}: {}", name, strerror(errno)));
     }
     return TemporaryDirectory(name);
-}
-
-TemporaryDirectory GetTempDirOfRun() {
-    TemporaryDirectory own = GetTempDir();
-    own.lock_ = LockFolder(own.path_);
-    if (!own.lock_) return own;  // a disk without locks
-    const fs::path path = own.path_.string() + RUN_EXTENSION;
-    fs::rename(own.path_, path);  // only now may others look whether it is in use
-    own.path_ = path;
-
-    std::error_code error;
-    for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end; entry.increment(error)) {
-        if (entry->path().extension() != RUN_EXTENSION || !IsTemporaryName(*entry)) continue;
-        std::error_code ignored;
-        if (const FileDescriptor lock = LockFolder(*entry)) fs::remove_all(*entry, ignored);
-    }
-    return own;
 }
 
 bool IsTemporaryName(const fs::path& path) {

@@ -44,19 +44,14 @@ public:
 
 private:
     friend TemporaryDirectory GetTempDir(const std::filesystem::path&);
-    friend TemporaryDirectory GetTempDirOfRun();
     explicit TemporaryDirectory(std::filesystem::path path);
 
     std::filesystem::path path_;
-    FileDescriptor lock_;  // of GetTempDirOfRun
 };
 
 // Make a new file or folder in the given folder, or else in the process's temporary folder. The suffix ends the name.
 TemporaryFile GetTempPath(std::string_view suffix = {}, const std::filesystem::path& folder = {});
 TemporaryDirectory GetTempDir(const std::filesystem::path& folder = {});
-// Makes a folder for a program that may be killed, and deletes those that killed ones have left. A lock tells which are
-// in use; it also keeps the system from deleting old files there.
-TemporaryDirectory GetTempDirOfRun();
 // Whether GetTempPath could have made this path.
 bool IsTemporaryName(const std::filesystem::path& path);
 

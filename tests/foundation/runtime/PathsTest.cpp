@@ -131,25 +131,6 @@ TEST(TemporaryFiles, AreDeletedLaterWhenStillInUse) {
     EXPECT_FALSE(is_deleted_after(300));
 }
 
-TEST(TemporaryFiles, AKilledProgramLeavesNoneForLong) {
-    const test::TemporaryFolder folder;
-    const ScopeExit restore([usual = GetCurrentTempDir()] { SetEnvTempDir(usual); });
-    SetEnvTempDir(folder.path());
-    const pid_t killed = fork();
-    if (killed == 0) {
-        const TemporaryDirectory left = GetTempDirOfRun();
-        std::ofstream(left.path() / "picture") << "private";
-        raise(SIGKILL);
-    }
-    waitpid(killed, nullptr, 0);
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
-
-    const TemporaryDirectory other = GetTempDir(), running = GetTempDirOfRun(), own = GetTempDirOfRun();
-    EXPECT_THAT(std::set<fs::path>(fs::directory_iterator(folder.path()), {}),
-                testing::UnorderedElementsAre(other.path(), running.path(), own.path()));
-    EXPECT_EQ(fs::status(own.path()).permissions(), fs::perms::owner_all);
-}
-
 TEST(TemporaryFiles, SetEnvTempDir) {
     test::TemporaryFolder folder;
     std::ofstream(folder / "file") << "text";
