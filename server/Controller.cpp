@@ -98,7 +98,7 @@ void Controller::Run() {
         throw;
     }
     Exit();
-    if (!server_db_->GetTakeover().empty()) return;  // no failure, after which a service manager would start it again
+    if (server_db_->WasTakenOver()) return;  // no failure, after which a service manager would start it again
     if (database_gave_up_) throw ShutdownException("The database gave up, so the server has ended. See above.");
 }
 

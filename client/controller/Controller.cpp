@@ -288,12 +288,9 @@ void Controller::ShutdownEverything() {
     };
     shut_down("shutting down gui…", [this] { ShutdownView(); });
     shut_down("shutting down db…", [this] { ShutdownModel(); });
-    if (client_db_ && !client_db_->GetTakeover().empty()) {
-        work_after_shutdown_.reset();
-        shutdown_errors_.emplace_back(TAKEOVER_TITLE, client_db_->GetTakeover());
-    } else if (client_db_ && !client_db_->GetLastWords().empty()) {
+    if (client_db_ && client_db_->WasTakenOver()) work_after_shutdown_.reset();
+    if (client_db_ && !client_db_->GetLastWords().empty())
         shutdown_errors_.emplace_back(CATASTROPHE_TITLE, client_db_->GetLastWords());
-    }
     pub(topic::splash_set_title_text, "cleaning up…");
     // The folder stays taken until a backup is in its place, or the database has moved.
     if (!work_after_shutdown_) CleanRunningFile(GetDBDir(), GetName());

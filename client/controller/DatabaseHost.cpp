@@ -19,14 +19,14 @@ void DatabaseHost::ShowMessageAndWait(const std::string& text) {
     client_.gui_thread.CallBlocking([&gui = client_.gui, text] { gui.ShowMessage("tarvel client", text); });
 }
 
-void DatabaseHost::ShowCatastrophe(const std::string& title, const std::string& text) {
-    client_.gui_thread.Post([&gui = client_.gui, title, text] { gui.ShowMessage(title, text); });
+void DatabaseHost::ShowCatastrophe(const std::string& text) {
+    client_.gui_thread.Post([&gui = client_.gui, text] { gui.ShowMessage(CATASTROPHE_TITLE, text); });
 }
 
-void DatabaseHost::LeaveDatabase(const std::string& title, const std::string& reason) {
-    client_.gui_thread.Post([this, title, reason] {
+void DatabaseHost::LeaveDatabase(const std::string& reason) {
+    client_.gui_thread.Post([this, reason] {
         if (TG::program_is_shutting_down) return;  // it tells the user at its end
-        client_.gui.ShowMessage(title, reason);
+        client_.gui.ShowMessage(CATASTROPHE_TITLE, reason);
         client_.controller.CloseAtOnce();
     });
 }

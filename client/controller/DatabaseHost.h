@@ -34,8 +34,8 @@ public:
     void SetDomains(const NetworkDomainManager& domains) { domains_ = &domains; }  // likewise
 
     void ShowMessageAndWait(const std::string& text) override;
-    void ShowCatastrophe(const std::string& title, const std::string& text) override;
-    void LeaveDatabase(const std::string& title, const std::string& reason) override;
+    void ShowCatastrophe(const std::string& text) override;
+    void LeaveDatabase(const std::string& reason) override;
     bool AskYesNo(const std::string& title, const std::string& text, const std::string& yes,
                   const std::string& no) override;
     void UpdateManagers(const VersionStep& step) override;

@@ -221,26 +221,18 @@ void DB::ForgetCached() {
 
 // ---- errors
 
-namespace {
-
-std::string LogCatastrophe(const std::string& text) {
-    std::string message =
+void DB::DisplayCatastrophicError(const std::string& text) {
+    const std::string message =
         "The db encountered a serious error! This is going to be written to the log as well, but here it is for a "
         "screenshot:\n\n" +
         text;
     DebugPrint(message);
-    return message;
-}
-
-}  // namespace
-
-void DB::DisplayCatastrophicError(const std::string& text) {
-    client_.ShowCatastrophe(CATASTROPHE_TITLE, LogCatastrophe(text));
+    client_.ShowCatastrophe(message);
 }
 
 void DB::ReportEnd(const std::string& text) {
-    const std::string message = LogCatastrophe(text);
-    if (!TG::program_is_shutting_down) client_.LeaveDatabase(CATASTROPHE_TITLE, message);
+    DebugPrint(text);
+    client_.LeaveDatabase(text);
 }
 
 void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
@@ -279,11 +271,6 @@ void DB::ManageDBError(JobDatabase& job, std::exception_ptr error) {
     } catch (...) {
         job.PutResult(std::current_exception());
     }
-}
-
-void DB::ReportTakeover(const std::string& text) {
-    DebugPrint(text);
-    client_.LeaveDatabase(TAKEOVER_TITLE, text);
 }
 
 void DB::publish_status_update() {

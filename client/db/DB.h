@@ -73,7 +73,6 @@ protected:
     void DisplayCatastrophicError(const std::string& text) override;
     void ManageDBError(JobDatabase& job, std::exception_ptr error) override;
     void ReportEnd(const std::string& text) override;
-    void ReportTakeover(const std::string& text) override;
     void publish_status_update() override;
 
 private:

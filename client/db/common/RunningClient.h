@@ -26,7 +26,6 @@ class TagSiblingsManager;
 struct VersionStep;
 
 constexpr const char* CATASTROPHE_TITLE = "tarvel db failed";
-constexpr const char* TAKEOVER_TITLE = "The database is open elsewhere.";
 
 // What the database asks the client that it serves. The defaults are those of a database alone, as in tests. Called on
 // the database's thread; the answers must not wait for a window, which may be waiting for the database itself.
@@ -39,11 +38,11 @@ public:
     virtual void ShowMessageAndWait(const std::string& text) { ShowText(text); }
 
     // Shows a message box and returns at once.
-    virtual void ShowCatastrophe(const std::string& /*title*/, const std::string& /*text*/) {}
+    virtual void ShowCatastrophe(const std::string& /*text*/) {}
 
     // The database's thread ends, as its drive is away or another program has the database now. Shows why and ends the
     // client, whose windows would drop all further changes. Returns at once.
-    virtual void LeaveDatabase(const std::string& /*title*/, const std::string& /*reason*/) {}
+    virtual void LeaveDatabase(const std::string& /*reason*/) {}
 
     // Whether maintenance in this mode, which may last until the stop time, should end now.
     virtual bool ShouldStopThisWork(MaintenanceMode /*mode*/, std::optional<int64_t> stop_time) {

@@ -562,11 +562,11 @@ void TarvelDB::ReportLostChanges() {
 }
 
 void TarvelDB::LeaveToOtherOwner(const OtherOwnerException& error) {
-    if (!takeover_.empty()) return;
+    if (std::exchange(was_taken_over_, true)) return;
     connection_.Abandon();
     lost_changes_ = true;
-    takeover_ = error.what();
-    ReportTakeover(takeover_);
+    last_words_ = error.what();
+    ReportEnd(last_words_);
 }
 
 void TarvelDB::GiveUp(JobDatabase& job) {

@@ -112,9 +112,9 @@ public:
     std::pair<std::string, std::string> GetStatus() const;  // what the thread does, and for which call
     uint64_t GetApproxTotalFileSize() const;                // bytes
 
-    // For after its thread has ended: tells that another program has taken over the files; empty if none has.
-    const std::string& GetTakeover() const { return takeover_; }
-    // Likewise: tells of changes that were lost as the program ended, when no popup can; empty if none were.
+    // For after its thread has ended: whether another program has taken over the files.
+    bool WasTakenOver() const { return was_taken_over_; }
+    // Likewise: why the thread ended, or what was lost as it did, since no popup can tell that; mostly empty.
     const std::string& GetLastWords() const { return last_words_; }
 
 protected:
@@ -160,10 +160,8 @@ protected:
     // Hands the error of an action to its waiting caller by job.PutResult(error), or shows it.
     virtual void ManageDBError(JobDatabase& job, std::exception_ptr error) = 0;
     virtual void DisplayCatastrophicError(const std::string& text);
-    // The thread ends while the program runs, such as when its drive is away for long.
+    // The thread ends while the program runs, as its drive is away for long or another program has the files now.
     virtual void ReportEnd(const std::string& text) { DisplayCatastrophicError(text); }
-    // Another program has taken over the files, and this one has let go of them.
-    virtual void ReportTakeover(const std::string& text) { DisplayCatastrophicError(text); }
     virtual void publish_status_update() {}  // GetStatus gives something else
 
     // ---- what actions use
@@ -242,7 +240,7 @@ private:
     const char* status_ GUARDED_BY(status_lock_) = "";
     const JobDatabase* current_job_ GUARDED_BY(status_lock_) = nullptr;
 
-    std::string takeover_;
+    bool was_taken_over_ = false;
     std::string last_words_;
     bool caches_are_stale_ = false;  // the transaction was lost, and memory may still show its changes
     int64_t commit_time_;            // the setting; 0 once changes were lost: the next ones are not put at risk

@@ -324,7 +324,7 @@ TEST_F(TarvelDBTest, EndsOnceAnotherProgramHasOpenedTheFiles) {
     EXPECT_THROW(db.Read(names), ShutdownException);
     db.Stop();
     EXPECT_TRUE(db.HasLostChanges());
-    EXPECT_THAT(db.GetTakeover(), testing::HasSubstr("\"laptop\""));
+    EXPECT_THAT(db.GetLastWords(), testing::HasSubstr("\"laptop\""));
     EXPECT_THAT(shown.Get(), testing::IsEmpty());
     EXPECT_TRUE(std::filesystem::exists(folder_ / "test.temp.db"));  // may be the other's
     EXPECT_EQ(Names{"one"}, Open().Read(names));
@@ -333,7 +333,7 @@ TEST_F(TarvelDBTest, EndsOnceAnotherProgramHasOpenedTheFiles) {
     db_->Write(add, "two");
     std::ofstream(folder_ / "test.owner") << "laptop\n2";
     db_->Stop();
-    EXPECT_THAT(db_->GetTakeover(), testing::HasSubstr("\"laptop\""));
+    EXPECT_THAT(db_->GetLastWords(), testing::HasSubstr("\"laptop\""));
     EXPECT_EQ(Names{"one"}, Open().Read(names));
 }
 
