@@ -155,8 +155,8 @@ std::string SessionKeeper::GetExitObjection() const {
     bool has_room = true;
     LogErrors([&] { has_room = GetFreeSpace(GetDatabaseFolder()) >= ROOM_FOR_SESSIONS; });
     if (has_room || !HasPagesToSave()) return "";
-    return "The disk of the database is nearly full. Make room before you close the program, or your latest pages may "
-           "be lost.";
+    return "The disk of the database is nearly full. Make room before you close the program, or your latest changes "
+           "and pages may be lost.";
 }
 
 std::shared_ptr<const PageTuples> SessionKeeper::GetPages(WaitingPages waiting) const {
