@@ -77,7 +77,6 @@ protected:
 private:
     Bytes GetPageKey() const;
     FileSeedPtr GetNextFile();  // null when there is none, or something pauses the job
-    bool PutOffTooLarge();      // false if no file in the queue would fit
 
     Bytes page_key_ GUARDED_BY(lock_){"initialising page key"};
     bool publish_to_page_ GUARDED_BY(lock_) = false;

@@ -19,7 +19,6 @@ namespace tarvel::client {
 namespace {
 
 constexpr int64_t LONG_WAIT = 10;  // seconds
-constexpr int MAX_FAULTS = 3;
 
 std::string GetURL(const FileSeed& seed) {
     return seed.GetData();
@@ -147,14 +146,7 @@ void NetworkImporter::WorkOnFile(FileSeed& seed) {
         return false;
     };
     const Refusal refusal = seed.WorkOnURL(*GetFileSeedCache(), hooks, GetFileImportOptions(), GetTagImportOptions());
-    const bool has_failed = refusal == Refusal::CLIENT;
-    if (has_failed && PutOffWithoutRoom(seed)) return;
-    // The library's drive may have been cut off and be back by now, so a file gets some tries before it fails.
-    if (has_failed && ++num_faults_[seed.GetData()] < MAX_FAULTS) {
-        GetFileSeedCache()->PutOffFileSeed(seed, seed.GetNote());
-    } else {
-        num_faults_.erase(seed.GetData());  // the user may retry it
-    }
+    if (refusal == Refusal::CLIENT) PutOffWithoutRoom(seed);
 }
 
 void NetworkImporter::WorkOnKnownFiles(const FileSeeds& seeds) {

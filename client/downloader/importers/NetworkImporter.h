@@ -75,7 +75,6 @@ private:
 
     NetworkJobPtr network_jobs_[2] GUARDED_BY(lock_);  // by JobKind
     std::set<FileSeedPtr> files_looked_up_;            // by WorkOnKnownFiles; for the files job alone
-    std::map<std::string, int> num_faults_;            // of each file, while the disk had room; the same
 };
 
 }  // namespace tarvel::client

@@ -262,6 +262,11 @@ void FileSeed::SetStatus(ImportStatus status, std::string note) {
     state_.modified = GetNow();
 }
 
+void FileSeed::SetUnfinished(bool is_unfinished) {
+    Lock lock(lock_);
+    state_.is_unfinished = is_unfinished;
+}
+
 void FileSeed::SetStatus(ImportStatus status, std::exception_ptr error) {
     SetStatus(status, MakeErrorNote(GetData(), std::move(error)));
 }
@@ -276,9 +281,9 @@ void FileSeed::Normalise() {
 JsonValue FileSeed::GetSerialisableInfo() const {
     Lock lock(lock_);
     return ToStoredFields(state_.file_seed_type, EscapeUndecodableBytes(state_.file_seed_data), state_.created,
-                          state_.modified, state_.source_time, state_.status, state_.note, state_.referral_url,
-                          state_.fixed_service_keys_to_tags.GetSerialisableTuple(), state_.urls, state_.tags,
-                          state_.hashes);
+                          state_.modified, state_.source_time, state_.is_unfinished ? STATUS_UNKNOWN : state_.status,
+                          state_.note, state_.referral_url, state_.fixed_service_keys_to_tags.GetSerialisableTuple(),
+                          state_.urls, state_.tags, state_.hashes);
 }
 
 void FileSeed::DoInitialiseFromSerialisableInfo(const JsonValue& info) {

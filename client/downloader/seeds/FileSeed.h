@@ -102,6 +102,8 @@ public:
     void SetSourceSize(int64_t size);  // of a path's file when it was worked
     void SetStatus(ImportStatus status, std::string note = {});
     void SetStatus(ImportStatus status, std::exception_ptr error);  // also logs the error
+    // While an importer has yet to delete the original, the seed is stored as unknown: the next start imports it again.
+    void SetUnfinished(bool is_unfinished);
     // What may tell about the user: the note, which quotes the answers of sites, and the query of the referral URL.
     void RemovePrivateTexts();
     void Normalise();  // changes the identity, so not while the seed is queued. Throws URLClassException
@@ -157,6 +159,7 @@ private:
         std::set<std::string> urls;  // to associate with the file
         std::set<std::string> tags;
         std::vector<std::pair<std::string, Bytes>> hashes;  // by kind, in the order in which they were learned
+        bool is_unfinished = false;                         // not stored
     };
 
     std::optional<Bytes> FindHash(std::string_view kind) const;

@@ -329,12 +329,7 @@ void FileSeed::DownloadAndImportRawFile(const std::string& file_url, const FileI
     try {
         hooks.RunNetworkJob(job);
         hooks.status_hook("importing file");
-        try {
-            Import(temp.path(), file_import_options);
-        } catch (const MimeException&) {
-            // A file whose drive is cut off while it is read looks damaged, so it is read again.
-            Import(temp.path(), file_import_options);
-        }
+        Import(temp.path(), file_import_options);
     } catch (const CancelledException&) {
         throw;
     } catch (const VetoException& refusal) {

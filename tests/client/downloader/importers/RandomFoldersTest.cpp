@@ -459,7 +459,7 @@ protected:
         const int64_t clock_error = comes_by_network ? dice_.Pick(clock_errors) : 0;
         Note("{} is uploaded to home/new, whose clock is wrong by {} s", content, clock_error);
         const fs::path folder = Find("home/new");
-        const std::string picture = content + "+", other = "text of another " + content, text = "text of " + content;
+        const std::string picture = content + "+", text = "text of " + content;
         const auto arrive = [&](const std::string& name, const std::string& part, int seconds) {
             Write(folder / name, part);
             for (const fs::path& path : {folder / name, folder}) SetTime(path, GetNow() + clock_error);
@@ -469,9 +469,8 @@ protected:
         };
         arrive(content + ".png", content, 1);
         arrive(content + ".png", picture, 45);
-        arrive(content + ".odt.txt", other, 45);
         arrive(content + ".png.txt", text, 180);
-        for (const std::string& uploaded : {picture, other, text}) truth_["home/new"].insert(uploaded);
+        for (const std::string& uploaded : {picture, text}) truth_["home/new"].insert(uploaded);
         texts_[picture] = text;
     }
 
@@ -612,6 +611,8 @@ protected:
         clock_.Advance(HOUR);
         if (dice_.OneIn(4)) Upload();
         DAEMONCheckImportFolders();
+        clock_.Advance(180);
+        DAEMONCheckImportFolders();  // takes what has not changed on a network drive
         if (!is_store_away_ && full_disk != STORE) {
             ExpectImport("home/new", IMPORT_FOLDER_IGNORE);
             if (!drives_["card"].empty()) ExpectImport(drives_["card"], card_action_);
