@@ -1,6 +1,5 @@
 #include "client/downloader/importers/FileImporter.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include <fmt/format.h>
