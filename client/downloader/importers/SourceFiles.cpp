@@ -145,7 +145,7 @@ bool LibraryHasSoundCopy(const fs::path& source, const Hash& hash, ImportStatus 
         const fs::path stored = files->GetFilePath(hash);
         SyncFile(stored);
         // A drive that was away meanwhile may have lost what it had not written. Of an earlier run, that is not known.
-        if ((!is_of_this_run || files->MayHaveLost(hash)) && !IsCopySound(source, stored)) return false;
+        if ((!is_of_this_run || files->MayHaveLostFiles()) && !IsCopySound(source, stored)) return false;
         // The copy of an earlier import may be damaged, or may have been replaced by a link to this source.
         return status == STATUS_SUCCESSFUL_AND_NEW ? fs::file_size(stored) > 0 : IsSoundStoredFile(stored);
     };

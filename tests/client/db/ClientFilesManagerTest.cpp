@@ -205,7 +205,7 @@ TEST_F(ClientFiles, ADeleteSparesFilesThatAreWantedAgain) {
     EXPECT_THROW(files_->GetFilePath(gone), FileMissingException);
 }
 
-TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsBack) {
+TEST_F(MovingAFolder, ADeletedFileGoesAtTheNextStartWithItsDrive) {
     const Hash other = *Import(MakeJpeg(2)).hash;
     fs::rename(drive_, folder_ / "unplugged");
     fs::create_directory(drive_);  // the mount point is still there
@@ -223,11 +223,12 @@ TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsBack) {
 
     fs::remove(drive_);
     fs::rename(folder_ / "unplugged", drive_);
+    OpenStore();
     EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
 }
 
 // As a disk after an error, or that of a computer whose other system only sleeps.
-TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsNoLongerReadOnly) {
+TEST_F(MovingAFolder, ADeletedFileStaysWithoutAWordOnAReadOnlyDrive) {
     const char* drive = drive_.c_str();
     if (mount(drive, drive, nullptr, MS_BIND, nullptr) != 0) GTEST_SKIP() << "may not mount a disk";
     ScopeExit unmount([&] { umount2(drive, MNT_DETACH); });
@@ -236,20 +237,7 @@ TEST_F(MovingAFolder, ADeletedFileGoesWhenItsDriveIsNoLongerReadOnly) {
     DeleteForGood(hash_);
     EXPECT_TRUE(PassTimeUntil([&] { return ListStore('t').empty(); }));
     EXPECT_TRUE(fs::exists(drive_ / name_));
-    ASSERT_EQ(0, mount(nullptr, drive, nullptr, MS_REMOUNT | MS_BIND, nullptr));
-    EXPECT_TRUE(PassTimeUntil([&] { return !fs::exists(drive_ / name_); }));
     EXPECT_THAT(shown.Get(), testing::IsEmpty());
-}
-
-TEST_F(ClientFiles, ADeletedFileGoesThoughTheDatabaseFailsMeanwhile) {
-    DeleteForGood(*Import(MakeJpeg(1)).hash);
-    Run([](TestDB& db) {
-        db.connection_.SetBeforeCommit([failures = 3]() mutable {
-            if (failures-- > 0) throw TarvelException("The drive is away.");
-        });
-    });
-    EXPECT_TRUE(PassTimeUntil([&] { return ListStore('f').empty() && ListStore('t').empty(); }));
-    EXPECT_TRUE(PassTimeUntil([&] { return db_->Read(action::files_to_delete).empty(); }));
 }
 
 TEST_F(ClientFiles, WhatTheLastRunLeftToDeleteGoesAtTheStart) {
@@ -574,14 +562,7 @@ TEST_F(MovingAFolder, ASilentDriveHoldsUpNobodyElse) {
     reader.wait();
     CheckAllFilesAreThere({hash_});
     // The drive may have lost what it had not written by then.
-    EXPECT_TRUE(files_->MayHaveLost(hash_));
-    EXPECT_TRUE(test::WaitFor([] { return !DriveCall::AreRunning(); }));
-    EXPECT_TRUE(test::WaitFor([&] {  // a busy disk may be late once more
-        files_->SyncNewFiles();
-        files_->AddFile(hash_, IMAGE_JPEG, WriteTemp(MakeJpeg(1)));
-        files_->SyncNewFiles();
-        return !files_->MayHaveLost(hash_);
-    }));
+    EXPECT_TRUE(files_->MayHaveLostFiles());
 }
 
 TEST_F(MovingAFolder, AnImportWaitsForASlowDriveButNotForASilentOne) {

@@ -54,7 +54,8 @@ private:
 };
 
 struct Library : RunningClient, FileStoreHost {
-    explicit Library(const fs::path& folder) : db(publisher, workers, folder, this, {.retry_wait = 0.01}) {
+    explicit Library(const fs::path& folder)
+        : db(publisher, workers, folder, this, {.retry_wait = 0.01, .max_retries = 1000, .redoes_lost_changes = true}) {
         legacy_options.Update([](const auto& old) {
             auto changed = std::make_shared<LegacyOptions>(*old);
             changed->delete_to_recycle_bin = false;
