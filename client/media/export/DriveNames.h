@@ -2,20 +2,20 @@
 
 #include <filesystem>
 
-// Names for exported files that their drive takes. Drives with Windows' rules, such as most USB sticks, refuse letters
-// that tags often have. The functions look at the disk. Any thread but the database's may call them.
+// Names for exported files that their drive takes, and that Windows can open if it may ever read the drive, as a USB
+// stick or a share. Tags often have letters that Windows refuses. The functions look at the disk. Any thread but the
+// database's may call them.
 
 namespace tarvel::client {
 
 class ExportPaths;
 class MediaResult;
 
-// Whether the folder's drive finds a file under any capitals.
-bool IgnoresCase(const std::filesystem::path& folder);
+// Whether Windows may read the path's drive, and so takes names for the same that differ in capitals only.
+bool IsForWindows(const std::filesystem::path& path);
 
-// The path with "_" for what Windows refuses in a name.
-std::filesystem::path ReplaceRefusedLetters(const std::filesystem::path& path);
-// The path, or if its drive or Windows refuses that name, the one with "_".
+// The path, with "_" for what Windows refuses in a name if the drive is one for Windows. A file that is there already
+// keeps its name.
 std::filesystem::path GetPathOnDrive(const std::filesystem::path& path);
 
 // The same for a path that is taken. If the one on the drive is taken, too, the file gets the next free one.

@@ -41,12 +41,12 @@ std::vector<Bytes> ClaimPlace(GUIContext& context, const ExportFolder& folder, b
         MakeSureDirectoryExists(settings.path);
     }
     KnownPlace place{settings.path, settings.marker_ids};
-    if (!IsThere(settings.path)) {  // with any id, its first run spares what is there
+    if (!IsThere(settings.path) || IsDriveAway(context.db(), settings.path, false)) {
+        // With any id, its first run spares what is there.
         if (is_new && place.ids.empty()) place.ids.push_back(GenerateKey());
         return place.ids;
     }
-    const bool is_mine = place.Look() == PlaceState::MINE;
-    if (is_new || !is_mine || !place.HasMarker()) {
+    if (is_new || !place.HasMarker()) {
         const ExportTools tools{context.db(), context.files(), context.options(), context.legacy_options()};
         const auto files = ExportFolderRun(folder, tools).FindThreatened();
         if (!files.empty()) {
@@ -56,20 +56,9 @@ std::vector<Bytes> ClaimPlace(GUIContext& context, const ExportFolder& folder, b
                                 : fmt::format("{} files that are there now, such as ", ToHumanInt(std::ssize(files))),
                             files[0].string()),
                 "delete or replace");
-        } else if (!is_new && !is_mine) {
-            // The files may all be copies since they were imported from this drive, which is in the place of another.
-            ask(fmt::format(
-                    "Is \"{}\" the right folder? Its drive may be away, or another in its place: the hidden file by "
-                    "which this export folder knows its own is not there.{}\n\nTo change only the settings now, go "
-                    "back and tick \"paused\".",
-                    path,
-                    settings.export_type == EXPORT_FOLDER_TYPE_SYNCHRONISE
-                        ? " Whatever else is put there will be deleted."
-                        : ""),
-                "it is the right one");
         }
     }
-    place.Mark(settings.export_type == EXPORT_FOLDER_TYPE_REGULAR);
+    place.Mark(GenerateKey());
     return place.ids;
 }
 

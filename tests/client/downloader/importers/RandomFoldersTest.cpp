@@ -205,7 +205,7 @@ protected:
             settings.last_checked = 1;
         } else {
             KnownPlace place{settings.path};
-            place.Mark(settings.export_type == EXPORT_FOLDER_TYPE_REGULAR);
+            place.Mark(GenerateKey());
             settings.marker_ids = place.ids;
         }
         Save(ExportFolder(name, settings));
@@ -518,7 +518,7 @@ protected:
         const std::set<std::string> pictures = GetTagged("stick");
         if (!drives_["stick"].starts_with("stick ") || drives_["stick"] == FRIENDS_STICK) return;
         const std::string place = drives_["stick"] + synchronised_;
-        if ((full_disk == STICK || is_store_away_) && !std::ranges::includes(truth_[place], pictures)) {
+        if (is_store_away_ || (full_disk == STICK && !std::ranges::includes(truth_[place], pictures))) {
             // No new copies come. Old ones may go, to make room.
             Contents found, kept;
             for (const File& file : List(drives_["stick"])) {
