@@ -234,15 +234,15 @@ private:
 };
 
 void CheckRoom(const DatabaseMove& move, const std::vector<fs::path>& folders, const fs::path& place) {
-    const auto device = GetDevice(place);
+    const auto drive = GetDriveName(place);
     uint64_t needed = 0;
     // What is on the same disk makes room when it is deleted.
-    if (GetDevice(move.source) != device) {
+    if (GetDriveName(move.source) != drive) {
         for (const std::string& name : FindDatabaseFiles(move.source)) needed += fs::file_size(move.source / name);
     }
     for (const fs::path& folder : folders) {
         const fs::path path = move.source / folder;
-        if (!fs::is_symlink(path) && GetDevice(path) != device) needed += GetSizeOfFiles(path);
+        if (!fs::is_symlink(path) && GetDriveName(path) != drive) needed += GetSizeOfFiles(path);
     }
     if (needed == 0) return;
     needed += TarvelDBSettings().minimum_free_space;

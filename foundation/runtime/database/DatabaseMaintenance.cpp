@@ -51,7 +51,7 @@ std::pair<bool, std::string> HasSpaceForDBTransaction(const std::filesystem::pat
                                      .available_memory = GetAvailableMemory(),
                                      .database_free = GetFreeSpace(folder),
                                      .temporary_free = GetFreeSpace(temporary_folder),
-                                     .same_disk = GetDevice(folder) == GetDevice(temporary_folder),
+                                     .same_disk = GetDriveName(folder) == GetDriveName(temporary_folder),
                                      .temporary_folder = temporary_folder.string()},
                                     bytes);
 }

@@ -21,12 +21,6 @@ uint64_t GetFreeSpace(const std::filesystem::path& path);
 // folder, but not the free space. A network drive that never tells it counts as one with room for everything.
 std::optional<uint64_t> FindFreeSpace(const std::filesystem::path& folder);
 
-// Names the mounted disk that a path is on, only to tell whether two paths share their free space. No value when that
-// cannot be learned.
-std::optional<std::string> GetDevice(const std::filesystem::path& path);
-// The same for an absolute path without links, by a mount table as in /proc/self/mountinfo.
-std::optional<std::string> FindDevice(const std::filesystem::path& path, std::string_view mount_table);
-
 // Names the disk or share that a path is on, as "/dev/sda1" or "anna@nas:/photos". When it is mounted again, the name
 // is the same, but a mount point without it is on another drive. No value while it does not answer.
 std::optional<std::string> GetDriveName(const std::filesystem::path& path);

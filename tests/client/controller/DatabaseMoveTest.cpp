@@ -114,7 +114,7 @@ TEST_F(DatabaseMoveTest, AFullDiskLeavesEverythingAsItWas) {
     const DatabaseMove move = Prepare();
     fs::create_directory(move.destination);
     const char* disk = move.destination.c_str();
-    if (mount("tmpfs", disk, "tmpfs", 0, "size=16k") != 0) GTEST_SKIP() << "may not mount a small disk";
+    if (mount("small disk", disk, "tmpfs", 0, "size=16k") != 0) GTEST_SKIP() << "may not mount a small disk";
     ScopeExit unmount([disk] { umount(disk); });
     const auto resize = [disk](const char* size) { ASSERT_EQ(mount("tmpfs", disk, "tmpfs", MS_REMOUNT, size), 0); };
 

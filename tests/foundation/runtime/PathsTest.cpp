@@ -259,24 +259,13 @@ TEST(BootOptions, NoDatabaseBeginsWhereTheDriveOfAnotherIsAway) {
     EXPECT_EQ(choose(library), library);
 }
 
-TEST(Machine, FindsTheDiskByWholeFolderNames) {
-    constexpr std::string_view table =
-        "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
-        "23 22 8:2 / /mnt/data rw shared:1 - ext4 /dev/sdb1 rw\n"
-        "24 22 8:3 / /mnt/my\\040disk rw - ext4 /dev/sdc1 rw\n"
-        "25 22 0:40 / /mnt/data rw - tmpfs tmpfs rw\n";
-    EXPECT_EQ(FindDevice("/mnt/database/db", table), "8:1");
-    EXPECT_EQ(FindDevice("/mnt/data/db", table), "0:40");
-    EXPECT_EQ(FindDevice("/mnt/my disk", table), "8:3");
-    EXPECT_EQ(FindDevice("/mnt/Data", table), "8:1");
-    EXPECT_EQ(FindDevice("/home", ""), std::nullopt);
-    EXPECT_TRUE(GetDevice("/proc/not/there"));
-}
-
 TEST(Machine, TellsDrivesOfANetworkFromProgramsThatShowALocalFolder) {
     constexpr std::string_view table =
         "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
-        "23 22 0:40 / /m/nas rw - nfs4 nas:/files rw\n"
+        "23 22 0:40 / /m/nas rw shared:1 - nfs4 nas:/files rw\n"
+        "31 22 0:48 / /m/my\\040nas rw - cifs //nas/my\\040files rw\n"
+        "32 22 0:49 / /m/disk rw - nfs4 nas:/files rw\n"
+        "33 32 8:17 / /m/disk rw - ext4 /dev/sdb1 rw\n"  // hides it
         "24 22 0:41 / /m/ssh rw - fuse.sshfs me@nas:/files rw\n"
         "25 22 0:42 / /m/stick rw - fuseblk /dev/sdb1 rw\n"
         "26 22 0:43 / /m/pool rw - fuse.mergerfs 1:2 rw\n"
@@ -285,9 +274,10 @@ TEST(Machine, TellsDrivesOfANetworkFromProgramsThatShowALocalFolder) {
         "29 22 0:46 / /m/itself rw - fuse /m/itself rw\n"
         "30 22 0:47 / /m/cloud rw - fuse /dev/fuse rw\n";
     std::set<std::string> silent;
-    for (const char* place : {"home", "nas", "ssh", "stick", "pool", "plain", "far", "itself", "cloud"})
+    for (const char* place :
+         {"home", "nas", "nasty", "my nas", "disk", "ssh", "stick", "pool", "plain", "far", "itself", "cloud"})
         if (MayFallSilent(fs::path("/m") / place / "a", table)) silent.insert(place);
-    EXPECT_EQ(silent, (std::set<std::string>{"nas", "ssh", "far", "itself", "cloud"}));
+    EXPECT_EQ(silent, (std::set<std::string>{"nas", "my nas", "ssh", "far", "itself", "cloud"}));
 }
 
 TEST(Machine, Measures) {
