@@ -318,8 +318,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
             std::ranges::count_if(cache_.GetFileSeeds(STATUS_VETOED), is_alike) == 1) {  // the first one ever
             ShowText(
                 fmt::format("{} leaves out files of types that the client does not know, such as {}. They stay where "
-                            "they are. Only "
-                            "the log tells of those that follow (file → open → database directory).",
+                            "they are. Only the log tells of those that follow (file → open → database directory).",
                             GetFullName(), fs::path(seed->GetData()).filename().string()));
         }
     } else if (seed->GetStatus() == STATUS_ERROR) {

@@ -1,5 +1,6 @@
 #include "client/gui/manage/files/LocalFileScanner.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include <fmt/format.h>
@@ -191,9 +192,12 @@ void LocalFileScanner::Check(const fs::path& path) {
     ++(counts_.*counter);
     if (counter == &ScanCounts::good) {
         accepted_.push_back(std::move(file));
-    } else if (left_out_.size() < MAX_NAMED) {
-        left_out_.push_back(path.filename().string());
+        return;
     }
+    // A phone or an archive may bring a text file beside each picture, which would hide all others.
+    const auto is_alike = [&](const fs::path& other) { return other.extension() == path.extension(); };
+    const bool is_known = counter == &ScanCounts::unsupported && std::ranges::any_of(left_out_, is_alike);
+    if (!is_known && left_out_.size() < MAX_NAMED) left_out_.push_back(path.filename().string());
 }
 
 }  // namespace tarvel::client

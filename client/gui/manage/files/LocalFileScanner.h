@@ -45,7 +45,7 @@ public:
     struct Update {
         std::vector<ScannedFile> new_files;  // the importable ones since the last update
         ScanCounts counts;
-        std::vector<std::string> left_out;  // the names of the first ones
+        std::vector<std::string> left_out;  // names: one for each unsupported type, and the other problems
         bool work_to_do;
         bool paused;
         bool working;  // false: every file that was accepted so far has been handed out

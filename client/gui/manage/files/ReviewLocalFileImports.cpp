@@ -157,7 +157,9 @@ void ReviewLocalFileImports::TIMERUIUpdate() {
     if (!new_rows.empty()) list_->AddDatas(new_rows);
 
     progress_->SetValue(update.counts.GetText(), update.counts.done, std::max<int64_t>(update.counts.GetTotal(), 1));
-    if (!update.left_out.empty()) left_out_->SetText(fmt::format("left out: {}", JoinTexts(update.left_out, ", ")));
+    if (!update.left_out.empty()) {
+        left_out_->SetText(fmt::format("left out, for example: {}", JoinTexts(update.left_out, ", ")));
+    }
     pause_button_->Enable(update.work_to_do);
     stop_button_->Enable(update.work_to_do);
     SetBitmapButtonBitmap(pause_button_, update.paused ? GlobalBMPs::play : GlobalBMPs::pause);

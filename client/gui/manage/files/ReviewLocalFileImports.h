@@ -55,7 +55,7 @@ private:
 
     BetterListCtrl<NumberedFile, &NumberedFile::path>* list_;
     TextAndGauge* progress_;
-    BetterStaticText* left_out_;  // names the files that the progress text counts
+    BetterStaticText* left_out_;  // names some files that the progress text counts
     BetterBitmapButton* pause_button_;
     BetterBitmapButton* stop_button_;
     CheckBox* delete_after_success_;

@@ -98,6 +98,8 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     Put("sub/\xff\xfe.png", MakeTestPicture(3));
     Put("sub/" + std::string(255, 'x'), MakeTestPicture(4));
     Put("empty.png", "");
+    Put("page 9.json", "{}");
+    Put("page 10.json", "{}");
     Put("Thumbs.db", "x");
     Put(".thumbnails/page 9.png", MakeTestPicture(6));
     Put("page 9.png.txt", "a tag");  // belongs to its picture and does not count
@@ -108,9 +110,9 @@ TEST_F(FilesInAndOut, ADroppedFolderArrivesAndOnlyItsImportsAreDeleted) {
     fs::create_directory_symlink(dir_.path(), dir_ / "sub/loop");
 
     wxWindow& window = OpenImportWindow(
-        "4/9 files parsed successfully, but 1 was empty and 1 was hidden and 1 had unsupported file types and 2 were "
+        "4/11 files parsed successfully, but 1 was empty and 1 was hidden and 3 had unsupported file types and 2 were "
         "inaccessible");
-    EXPECT_THAT(GetTexts(window), HasSubstr("left out: empty.png, partial.png"));
+    EXPECT_THAT(GetTexts(window), HasSubstr("left out, for example: empty.png, page 9.json, partial.png"));
     auto& list = Find<ListCtrlBase>(window);
     EXPECT_TRUE(list.GetCellText(0, 1).EndsWith("page 9.png"));
     Select(list, 1);
