@@ -507,36 +507,22 @@ TEST_F(FilesInAndOut, AnExportFolderOnADriveThatWasAwayAsksAboutWhatIsThere) {
 
 TEST_F(FilesInAndOut, AnExportFolderThatDeletesFromTheClientIsMarked) {
     const fs::path out = dir_ / "new/out";
-    const auto replace = [&] { return fs::remove_all(out) > 0 && fs::create_directory(out); };
-    const auto empty = [&] { return fs::remove(out / KnownPlace::MARKER_NAME); };
-    struct Case {
-        const char* button;
-        const char* answer;
-        const char* question;
-        std::function<bool()> change_afterwards;
-    };
-    const Case cases[] = {
-        {"add", "create it", "does not exist", replace},
-        {"edit", nullptr, nullptr, empty},
-    };
-    for (const auto& [button, answer, question, change_afterwards] : cases) {
-        const bool is_new = button == std::string("add");
+    for (const bool is_new : {true, false}) {
         OnNextDialog([&](wxDialog& list) {
             OnNextDialog([&](wxDialog& dialog) {
                 Find<PathCtrl>(dialog).SetValue(out);
                 Find<CheckBox>(dialog, 0).SetValue(true);
-                if (answer) AnswerNextDialog(answer, question);
+                if (is_new) AnswerNextDialog("create it", "does not exist");
                 AnswerNextDialog("yes", "absolutely sure this is what you want?  The query to export is empty");
                 Click(dialog, "apply");
                 EXPECT_TRUE(WaitFor([&] { return !dialog.IsModal(); }));
             });
             if (!is_new) Find<ListCtrlBase>(list).SetItemState(0, wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
-            Click(list, button);
+            Click(list, is_new ? "add" : "edit");
             Click(list, "apply");
         });
         Manage("manage export folders");
-        EXPECT_TRUE(fs::exists(out / KnownPlace::MARKER_NAME)) << button;
-        EXPECT_TRUE(change_afterwards());
+        EXPECT_TRUE(fs::remove(out / KnownPlace::MARKER_NAME)) << is_new;
     }
 }
 
