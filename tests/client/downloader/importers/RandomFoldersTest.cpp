@@ -162,7 +162,10 @@ protected:
         for (const std::string stick : {"stick 0", "stick 1", FRIENDS_STICK}) {
             PlugIn("stick", stick);
             fs::create_directories(Find(stick + synchronised_));
-            if (leaves_to_stick_) fs::create_directory(Find(stick + "/away"));
+            if (!leaves_to_stick_) continue;
+            fs::create_directory(Find(stick + "/away"));
+            // These drives are on the computer's own disk, where an empty folder may be the right one all the same.
+            if (stick != "stick 0") Put(stick + "/away", "notes", "text");
         }
         Put(FRIENDS_STICK + synchronised_, "thesis", "text");
         PlugIn("stick", "stick 0");
