@@ -51,18 +51,38 @@ Window GetFocusWindow(GdkWindow* window) {
     return focus_window;
 }
 
+std::string_view GetWindowManager() {
+    return gdk_x11_screen_get_window_manager_name(gdk_screen_get_default());
+}
+
 bool CanHaveFocus(Window window) {
     XWindowAttributes attributes{};
     return XGetWindowAttributes(gdk_x11_get_default_xdisplay(), window, &attributes) &&
            attributes.map_state == IsViewable;
 }
 
-void MoveFocus(GdkWindow* next) {
+// Returns the one around it, which belongs to the window manager.
+Window GetFrame(GdkWindow* window) {
+    const Window id = gdk_x11_window_get_xid(window);
+    Window root = None, parent = None, *children = nullptr;
+    unsigned num_children = 0;
+    if (!XQueryTree(gdk_x11_get_default_xdisplay(), id, &root, &parent, &children, &num_children)) return id;
+    if (children) XFree(children);
+    return parent;
+}
+
+void MoveFocus(GdkWindow* before, GdkWindow* next) {
     GdkDisplay* const display = gdk_window_get_display(next);
     Display* const server = gdk_x11_display_get_xdisplay(display);
     const Window next_focus = GetFocusWindow(next);
     gdk_x11_display_error_trap_push(display);
-    if (CanHaveFocus(next_focus)) XSetInputFocus(server, next_focus, RevertToParent, CurrentTime);  // not if minimised
+    if (CanHaveFocus(next_focus)) {  // it may be minimised
+        // Xwayland sends each event by itself. When KWin has heard who loses the focus, and not yet who gets it, nobody
+        // gets the keys: a tag in a hundred lacks a letter. But it does not mind if a window loses the focus to its own
+        // frame.
+        if (GetWindowManager() == "KWin") XSetInputFocus(server, GetFrame(before), RevertToParent, CurrentTime);
+        XSetInputFocus(server, next_focus, RevertToParent, CurrentTime);
+    }
     gdk_x11_display_error_trap_pop_ignored(display);
 }
 
@@ -125,7 +145,7 @@ gboolean HandOver(GtkWidget* widget, GdkFrameClock*, gpointer) {
         if (is_next) RaiseWithParents(widget);
     } else if (focus) {
         // It may never have lost it, except to a window that closed before it was painted.
-        focus == shown ? TellFocus(widget) : MoveFocus(shown);
+        focus == shown ? TellFocus(widget) : MoveFocus(focus, shown);
     }
     // As soon as it is modal, GNOME drops the keys for the window before, and may move this one.
     const bool is_modal = gtk_window_get_modal(GTK_WINDOW(widget));
@@ -146,7 +166,7 @@ void SetNextWindow(GtkWidget* window) {
 // to nobody.
 void KeepFocusBefore(wxTopLevelWindow* window) {
     GtkWidget* const opening = window->GetHandle();
-    const std::string_view manager = gdk_x11_screen_get_window_manager_name(gdk_screen_get_default());
+    const std::string_view manager = GetWindowManager();
     const bool can_keep = manager == "GNOME Shell" || manager == "Mutter" || manager == "KWin";
     if (!can_keep || gtk_widget_get_realized(opening) || !FindFocus()) return;
     gtk_window_set_accept_focus(GTK_WINDOW(opening), false);
@@ -201,7 +221,7 @@ void NoteClosing(wxTopLevelWindow* window) {
     // The dialog may have brought its parent to the front, above the viewer in which the user was.
     if (remaining != GetTLP(window->GetParent())->GetHandle())
         gdk_window_focus(gtk_widget_get_window(remaining), GetServerTime());
-    MoveFocus(gtk_widget_get_window(remaining));
+    MoveFocus(focus, gtk_widget_get_window(remaining));
     RaiseWithParents(remaining);
 }
 
