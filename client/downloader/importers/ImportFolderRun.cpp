@@ -249,7 +249,16 @@ bool ImportFolderRun::LiesInOwnDestination(const fs::path& folder) const {
     });
 }
 
+// A copy of a folder may bring the text files long after their pictures.
+bool ImportFolderRun::TextFilesMayFollow() const {
+    const bool reads_them =
+        std::ranges::any_of(settings_.tag_service_keys_to_filename_tagging_options,
+                            [](const auto& tagging) { return tagging.second.load_from_neighbouring_txt_files; });
+    return reads_them && std::ranges::any_of(GetAllFilePaths({settings_.path}, false), CameLately);
+}
+
 void ImportFolderRun::ImportFiles() {
+    text_files_may_follow_ = TextFilesMayFollow();
     const int64_t total = cache_.GetFileSeedCount(STATUS_UNKNOWN);
     int64_t next_save_time = GetNow() + SAVE_PERIOD;
     {
@@ -278,10 +287,7 @@ void ImportFolderRun::ImportFiles() {
 }
 
 bool ImportFolderRun::MustWait(const FileSeedPtr& seed) {
-    const bool reads_text_file =
-        std::ranges::any_of(settings_.tag_service_keys_to_filename_tagging_options,
-                            [](const auto& tagging) { return tagging.second.load_from_neighbouring_txt_files; });
-    if (!MustWaitForSource(*seed, reads_text_file)) return false;
+    if (!MustWaitForSource(*seed, text_files_may_follow_)) return false;
     cache_.PutOffFileSeed(*seed, "This file, or the text file with its tags, may still be arriving.");
     waiting_.insert(seed);
     return true;

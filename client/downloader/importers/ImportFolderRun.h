@@ -39,6 +39,7 @@ private:
     void CheckFolder();
     bool IsPutAside(const std::filesystem::path& path);
     bool LiesInOwnDestination(const std::filesystem::path& folder) const;
+    bool TextFilesMayFollow() const;
     void ImportFiles();
     // Whether the file or its text file may still be arriving. It is then put off until a later run.
     bool MustWait(const FileSeedPtr& seed);
@@ -62,6 +63,7 @@ private:
     bool needs_saving_ = false;
     bool tag_fault_shown_ = false;  // a program may write all its text files in another encoding
     bool unknown_type_found_ = false;
+    bool text_files_may_follow_ = false;
     const bool is_new_;       // this is its first run
     const bool is_asked_;     // the user has just told the folder to check
     bool had_fault_ = false;  // an error in this run that says nothing about a file

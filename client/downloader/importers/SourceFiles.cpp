@@ -37,14 +37,14 @@ namespace {
 // Seconds for which nobody has changed a file that is complete. sshfs shows what was true 20 seconds ago.
 constexpr int64_t SETTLING_TIME = 60;
 constexpr int64_t LONG_UNCHANGED = 86400;  // the clocks of network drives are often wrong by hours
-constexpr int64_t LONGEST_WAIT = 3600;     // in case a network drive shows the present time for all files
+constexpr int64_t LONGEST_WAIT = 3600;     // in case a folder or a drive never comes to rest
 
 // The seconds since a time in nanoseconds. One in the future, by a wrong clock, lies as long ago.
 int64_t GetAge(int64_t time) {
     return std::abs(GetNow() - time / 1'000'000'000);
 }
 
-// Tells whether a file has stopped changing. Thread-safe.
+// Tells whether a file on a network drive has stopped changing. Thread-safe.
 class ChangeWatch {
 public:
     // Returns false for one that it has not seen before.
@@ -52,19 +52,23 @@ public:
         Lock lock(lock_);
         const double now = GetUptime();
         if (now > next_cleanup_) {
-            std::erase_if(seen_, [&](const auto& entry) { return now > entry.second.since + LONGEST_WAIT; });
-            next_cleanup_ = now + LONGEST_WAIT;
+            std::erase_if(seen_, [&](const auto& entry) { return now > entry.second.since + LONG_UNCHANGED; });
+            next_cleanup_ = now + LONG_UNCHANGED;
         }
-        const Sight sight{stamp.size, stamp.modified, now};  // sshfs changes the inode of a file that it has forgotten
-        Sight& known = seen_.try_emplace(path, sight).first->second;
-        if (known.size != sight.size || known.modified != sight.modified) known = sight;
-        return now >= known.since + SETTLING_TIME;
+        // Not by the inode: sshfs changes that of a file that it has forgotten.
+        Sight& known = seen_.try_emplace(path, Sight{stamp.size, stamp.modified, now, now}).first->second;
+        if (known.size != stamp.size) known.size_since = now;
+        if (known.size != stamp.size || known.modified != stamp.modified) known.since = now;
+        known.size = stamp.size;
+        known.modified = stamp.modified;
+        // Some drives show the present time for all files.
+        return now >= known.since + SETTLING_TIME || now >= known.size_since + LONGEST_WAIT;
     }
 
 private:
     struct Sight {
         int64_t size, modified;
-        double since;
+        double since, size_since;
     };
     Mutex lock_;
     std::map<fs::path, Sight> seen_ GUARDED_BY(lock_);
@@ -185,17 +189,20 @@ std::optional<FileStamp> StampSourceFile(const fs::path& path) {
     return std::nullopt;
 }
 
-bool MustWaitForSource(const FileSeed& seed, bool reads_text_file) {
-    if (GetNow() > seed.GetCreated() + LONGEST_WAIT) return false;
+bool CameLately(const fs::path& path) {
+    // A copy may have the old time of its original, but not as that of its last change.
+    const std::optional<FileStamp> stamp = StampSourceFile(path);
+    return stamp && GetAge(stamp->changed) < SETTLING_TIME;
+}
+
+bool MustWaitForSource(const FileSeed& seed, bool text_files_may_follow) {
     const fs::path path = seed.GetData();
     const auto text_path = FindNeighbouringTextFile(path);
     const bool may_text_arrive = text_path && MayStillArrive(*text_path);
     if (MayStillArrive(path) || may_text_arrive) return true;
     std::error_code error;
     if (text_path && !fs::is_empty(*text_path, error)) return false;
-    // A copy may have the old time of its original, but not as that of its last change.
-    const auto stamp = StampSourceFile(path);
-    return reads_text_file && stamp && GetAge(stamp->changed) < SETTLING_TIME;
+    return text_files_may_follow && GetNow() <= seed.GetCreated() + LONGEST_WAIT;
 }
 
 bool IsInFileStore(const fs::path& path) {

@@ -424,6 +424,12 @@ TEST_F(LocalImports, ANewFileOnANetworkDriveHasToStayTheSameForAMinute) {
     SetAllActions(IMPORT_FOLDER_DELETE);
     Check();
     EXPECT_THAT(List(old.parent_path()), ElementsAre("arriving.png"));
+    for (int i = 0; i < 3; ++i) {  // as a film that somebody records there
+        std::ofstream(source_ / "mnt/home/new/arriving.png", std::ios::app) << "more";
+        clock_.Advance(1800);
+        DAEMONCheckImportFolders();
+        EXPECT_THAT(List(old.parent_path()), ElementsAre("arriving.png"));
+    }
     clock_.Advance(60);
     DAEMONCheckImportFolders();
     EXPECT_THAT(List(old.parent_path()), IsEmpty());
