@@ -252,7 +252,7 @@ protected:
         }
         if (!drive.empty()) {
             fs::rename(root_ / "shelf" / drive, path);
-        } else if (mount_points_stay_) {
+        } else if (mount_points_stay_ && point != "stick") {  // ExportToAMount tests exports with real ones
             fs::create_directory(path);
         }
         present = drive;
