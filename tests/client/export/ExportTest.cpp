@@ -917,6 +917,17 @@ TEST_F(ExportToAMount, NothingLeavesTheLibraryForAnotherDrive) {
     EXPECT_FALSE(IsInMyFiles(media));
 }
 
+TEST_F(ExportToAMount, TheFirstRunWaitsForTheDriveThatTheUserHasChosen) {
+    settings_.delete_from_client_after_export = true;
+    settings_.marker_ids = {Mark(drives_[0])};
+    EXPECT_FALSE(IsDriveAway(*db_, settings_.path, true));  // as the dialog asks
+    const auto media = Add(1, {"out"});
+    Disconnect();
+    EXPECT_FALSE(RunToEnd());
+    EXPECT_THAT(List(drives_[0]), IsEmpty());
+    EXPECT_TRUE(IsInMyFiles(media));
+}
+
 TEST_F(ExportToAMount, AFolderGoesOnWhereItsUserHasPutIt) {
     Add(1, {"out"});
     EXPECT_TRUE(RunToEnd());

@@ -41,7 +41,7 @@ std::vector<Bytes> ClaimPlace(GUIContext& context, const ExportFolder& folder, b
         MakeSureDirectoryExists(settings.path);
     }
     KnownPlace place{settings.path, settings.marker_ids};
-    if (!IsThere(settings.path) || IsDriveAway(context.db(), settings.path, false)) {
+    if (!IsThere(settings.path) || IsDriveAway(context.db(), settings.path, is_new)) {
         // With any id, its first run spares what is there.
         if (is_new && place.ids.empty()) place.ids.push_back(GenerateKey());
         return place.ids;
