@@ -444,7 +444,8 @@ void SubscriptionSync::Failures::Add(const std::string& name, const std::string&
     lines.push_back(fmt::format("{}: {}", name, note));
     if (refusal == Refusal::GONE) questions.insert("Does the site still have them?");
     if (refusal == Refusal::EMPTY || refusal == Refusal::REFUSED) questions.insert("Does the site want you to log in?");
-    if (refusal == Refusal::EMPTY) questions.insert("Or has its layout changed, so that the downloader needs an update?");
+    if (refusal == Refusal::EMPTY)
+        questions.insert("Or has its layout changed, so that the downloader needs an update?");
 }
 
 std::string SubscriptionSync::Failures::Describe() const {
