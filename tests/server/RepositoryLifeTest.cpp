@@ -404,8 +404,9 @@ TEST_F(RepositoryLife, OutlivesBeingKilled) {
         replica_.Sync(tags_);
         Replica fresh;
         fresh.Sync(tags_);
-        replica_.Sync(tags_);
-        EXPECT_EQ(fresh.mappings_, replica_.mappings_);
+        EXPECT_TRUE(std::ranges::includes(fresh.mappings_, replica_.mappings_));
+        replica_.Sync(tags_);  // perhaps with an update that was made since
+        EXPECT_TRUE(std::ranges::includes(replica_.mappings_, fresh.mappings_));
     }
     // Nor does a client ever upload again what was accepted.
     replica_.AwaitUpdates(server_, tags_);
