@@ -198,9 +198,9 @@ void TarvelDB::DisplayCatastrophicError(const std::string& text) {
 // ---- from any thread
 
 void TarvelDB::CommitChanges() {
-    const bool had_lost_changes = lost_changes_;
+    const int num_before = num_losses_;
     Read(commit_changes);
-    if (lost_changes_ && !had_lost_changes) throw DBException("Some of the latest changes could not be saved!");
+    if (num_losses_ != num_before) throw DBException("Some of the latest changes could not be saved!");
 }
 
 void TarvelDB::Shutdown() {
@@ -262,7 +262,7 @@ void TarvelDB::MainLoop() {
         } catch (const OtherOwnerException& error) {
             LeaveToOtherOwner(error);
         } catch (...) {
-            lost_changes_ = true;  // those that wait, and all that follow
+            ++num_losses_;  // those that wait, and all that follow
             last_words_ =
                 "The program ends, since nothing more could be saved, and the latest changes may be lost. Is the drive "
                 "of its database connected, and has it room?\n\n" +
@@ -370,7 +370,7 @@ void TarvelDB::RefuseJobs(double seconds) {
     do {
         const auto job = queue_.Take(std::clamp(end - GetUptime(), 0.0, 1.0));
         if (!job) continue;
-        if (!job->IsSynchronous()) lost_changes_ = true;
+        if (!job->IsSynchronous()) ++num_losses_;
         try {
             ManageDBError(*job, error);
         } catch (...) {
@@ -544,7 +544,7 @@ void TarvelDB::RedoLostJobs() {
 }
 
 void TarvelDB::ReportLostChanges() {
-    lost_changes_ = true;
+    ++num_losses_;
     commit_time_ = 0;
     if (IsEnding()) {
         last_words_ = fmt::format(
@@ -564,7 +564,7 @@ void TarvelDB::ReportLostChanges() {
 void TarvelDB::LeaveToOtherOwner(const OtherOwnerException& error) {
     if (std::exchange(was_taken_over_, true)) return;
     connection_.Abandon();
-    lost_changes_ = true;
+    ++num_losses_;
     last_words_ = error.what();
     ReportEnd(last_words_);
 }

@@ -96,7 +96,7 @@ public:
     }
 
     // Returns when all earlier writes are on the disk. Call it before deleting files that those writes made obsolete,
-    // so that a crash cannot bring the references back.
+    // so that a crash cannot bring the references back. Throws when some writes were lost meanwhile.
     void CommitChanges();
 
     void Shutdown();  // asks the thread to end once all accepted calls are done
@@ -108,7 +108,7 @@ public:
     bool LoopIsFinished() const { return loop_finished_.IsSet(); }
     bool IsFirstStart() const { return first_start_; }      // the schema was created in this run
     bool IsDBUpdated() const { return db_updated_; }        // an upgrade step ran in this run
-    bool HasLostChanges() const { return lost_changes_; }   // some that it had accepted, such as when the disk was full
+    bool HasLostChanges() const { return num_losses_; }     // accepted ones, such as when the disk was full
     std::pair<std::string, std::string> GetStatus() const;  // what the thread does, and for which call
     uint64_t GetApproxTotalFileSize() const;                // bytes
 
@@ -229,7 +229,7 @@ private:
     DatabaseJobQueue queue_;
     std::atomic<bool> first_start_{false};
     std::atomic<bool> db_updated_{false};
-    std::atomic<bool> lost_changes_{false};
+    std::atomic<int> num_losses_{0};  // of accepted changes
     std::atomic<bool> could_not_initialise_{false};
     Event shutdown_asked_;
     Event ready_to_serve_;  // or could not initialise
