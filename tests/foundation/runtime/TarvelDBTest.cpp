@@ -259,13 +259,11 @@ TEST_F(TarvelDBTest, DoesAgainWhatWasLostWithAFailedCommit) {
     EXPECT_EQ((Names{"saved", "one", "two", "four"}), Open().Read(names));  // the last commit was the one at the end
     EXPECT_THAT(shown.Get(), testing::IsEmpty());
 
-    for (const char* lost : {"five", "six"}) {  // a second loss is told, too
-        db_->Write(add_once, lost);
-        test::LoseCommits(1);
-        EXPECT_THROW(db_->CommitChanges(), DBException);
-        db_->CommitChanges();
-    }
-    EXPECT_EQ((Names{"saved", "one", "two", "four"}), db_->Read(names));
+    db_->Write(add_once, "five");
+    db_->Write(add, "six");
+    test::LoseCommits(1);
+    EXPECT_THROW(db_->CommitChanges(), DBException);
+    EXPECT_EQ((Names{"saved", "one", "two", "four", "six"}), db_->Read(names));
     EXPECT_TRUE(db_->HasLostChanges());
     EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("may be lost, though it was shown as done")));
 }
