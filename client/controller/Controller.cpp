@@ -314,6 +314,7 @@ void Controller::DecideOnShutdownWork() {
 
 void Controller::ReportShutdownError() {
     failed_ = true;
+    if (!shutdown_errors_.empty()) return ReportShutdownException();  // to the log, as most have the same cause
     ReportShutdownException(
         [this](const std::string& title, const std::string& text) { shutdown_errors_.emplace_back(title, text); });
 }
