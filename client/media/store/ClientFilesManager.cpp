@@ -734,14 +734,14 @@ std::set<Hash> ClientFilesManager::DeleteUnwanted(OrphanTest kind, const std::ve
     return left;
 }
 
-void ClientFilesManager::DelayedDeleteFiles(const std::vector<Hash>& hashes) {
+std::set<Hash> ClientFilesManager::DelayedDeleteFiles(const std::vector<Hash>& hashes) {
     SleepUnlessShuttingDown(DELETION_DELAY);
-    DeleteUnwanted(ORPHAN_TEST_FILE, hashes);
+    return DeleteUnwanted(ORPHAN_TEST_FILE, hashes);
 }
 
-void ClientFilesManager::DelayedDeleteThumbnails(const std::vector<Hash>& hashes) {
+std::set<Hash> ClientFilesManager::DelayedDeleteThumbnails(const std::vector<Hash>& hashes) {
     SleepUnlessShuttingDown(DELETION_DELAY);
-    DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, hashes);
+    return DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, hashes);
 }
 
 void ClientFilesManager::DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails) {
@@ -768,9 +768,8 @@ void ClientFilesManager::DeleteQueued() {
             }
         }
         LogErrors([&] {
-            SleepUnlessShuttingDown(DELETION_DELAY);
-            std::set<Hash> left = DeleteUnwanted(ORPHAN_TEST_FILE, files);
-            left.merge(DeleteUnwanted(ORPHAN_TEST_THUMBNAIL, thumbnails));
+            std::set<Hash> left = DelayedDeleteFiles(files);
+            left.merge(DelayedDeleteThumbnails(thumbnails));
             std::set<Hash> deleted(files.begin(), files.end());
             deleted.insert(thumbnails.begin(), thumbnails.end());
             {

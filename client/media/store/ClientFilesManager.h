@@ -157,9 +157,9 @@ public:
     // were imported again. What cannot be deleted then, as on a drive that is away, Initialise queues again at the next
     // start.
     void DeletePhysicalFiles(std::vector<Hash> files, std::vector<Hash> thumbnails);
-    // The deletion worker calls these.
-    void DelayedDeleteFiles(const std::vector<Hash>& hashes);
-    void DelayedDeleteThumbnails(const std::vector<Hash>& hashes);
+    // The deletion worker calls these. They return what could not be deleted.
+    std::set<Hash> DelayedDeleteFiles(const std::vector<Hash>& hashes);
+    std::set<Hash> DelayedDeleteThumbnails(const std::vector<Hash>& hashes);
 
     // ---- long work, for a worker. The store is locked for short moments only
 
