@@ -42,9 +42,9 @@ bool IsForWindows(const fs::path& path) {
 
 fs::path GetPathOnDrive(const fs::path& path) {
     const fs::path replacement = ReplaceRefusedLetters(path);
+    if (replacement == path) return path;
     std::error_code refusal;
-    const bool is_there = fs::exists(fs::symlink_status(path, refusal));
-    return replacement == path || is_there || !IsForWindows(path) ? path : replacement;
+    return fs::exists(fs::symlink_status(path, refusal)) || !IsForWindows(path) ? path : replacement;
 }
 
 fs::path TakePathOnDrive(fs::path path, const MediaResult& media, ExportPaths& paths) {
