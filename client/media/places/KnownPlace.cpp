@@ -41,6 +41,7 @@ Bytes ReadId(const fs::path& folder) {
 }
 
 // Whether a drive is there without the missing folder: another one of that name, or somebody has renamed the folder.
+// The "tmpfs" in which some systems mount their drives, as /run/media, is none.
 bool LacksFolder(const fs::path& folder) {
     std::error_code error;
     return !fs::exists(folder, error) && !IsOnFixedDisk(folder) && GetDriveName(folder) != "tmpfs";

@@ -1,6 +1,5 @@
 #include <fstream>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
