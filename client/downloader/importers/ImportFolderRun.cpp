@@ -157,8 +157,7 @@ void ImportFolderRun::CheckAndImport() {
 }
 
 bool ImportFolderRun::IsReady(bool must_tell, bool is_new) const {
-    return IsDriveReady(settings_.path, GetFullName(), must_tell,
-                        [&] { return IsDriveAway(GetImportContext().db, settings_.path, is_new); });
+    return IsDriveReady(GetImportContext().db, settings_.path, GetFullName(), must_tell, is_new);
 }
 
 // A file that is deleted takes its name along, which may be the only place where those tags stand.
