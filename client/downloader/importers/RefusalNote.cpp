@@ -11,7 +11,6 @@ namespace tarvel::client {
 namespace {
 
 constexpr std::string_view PREFIX = "refused on ";
-constexpr std::string_view OLDER_PREFIX = "check failed on page ";
 constexpr std::string_view SEPARATOR = ": ";
 
 int64_t GetDay(int64_t time) {
@@ -21,16 +20,12 @@ int64_t GetDay(int64_t time) {
 }  // namespace
 
 std::optional<RefusalNote> RefusalNote::Read(std::string_view note) {
-    const bool is_older = note.starts_with(OLDER_PREFIX);
     const size_t end = note.find(SEPARATOR);
-    if (end == note.npos || (!is_older && !note.starts_with(PREFIX))) return std::nullopt;
-    RefusalNote result{1, std::string(note.substr(end + SEPARATOR.size()))};
-    if (is_older) return result;
+    if (end == note.npos || !note.starts_with(PREFIX)) return std::nullopt;
     const std::string_view count = note.substr(PREFIX.size(), note.find(' ', PREFIX.size()) - PREFIX.size());
     const std::optional<int64_t> num_days = ReadDecimalInteger(count);
     if (!num_days || *num_days < 1) return std::nullopt;
-    result.num_days = *num_days;
-    return result;
+    return RefusalNote{*num_days, std::string(note.substr(end + SEPARATOR.size()))};
 }
 
 std::string RefusalNote::Write() const {

@@ -78,7 +78,7 @@ SubscriptionSync::SubscriptionSync(Subscription& subscription)
       job_key_(std::make_shared<JobKey>(JobKeyOptions{.cancellable = true})) {}
 
 void SubscriptionSync::Run() {
-    ForgetFutureTimes();
+    for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
     if (!HasWork()) return;
     job_key_->SetVariable(popup_title, fmt::format("subscriptions - {}", name_));
     if (subscription_.presentation_.show_a_popup_while_working) {
@@ -91,15 +91,6 @@ void SubscriptionSync::Run() {
         throw;
     }
     Finish();
-}
-
-// What was planned while the system's clock was ahead may be years away.
-void SubscriptionSync::ForgetFutureTimes() {
-    for (const SubscriptionQueryPtr& query : settings_.queries) query->ForgetFutureCheck();
-    const ClientOptions& options = GetImportOptions();
-    const int64_t longest_delay = std::max(options.GetInteger("subscription_network_error_delay"),
-                                           options.GetInteger("subscription_other_error_delay"));
-    if (settings_.no_work_until > GetNow() + longest_delay) subscription_.ScrubDelay();
 }
 
 bool SubscriptionSync::HasWork() const {
@@ -192,10 +183,9 @@ NetworkContexts SubscriptionSync::GetContexts(const SubscriptionQuery& query, co
     }
 }
 
-bool SubscriptionSync::HasBandwidth(const SubscriptionQuery& query, const FileSeed& next_seed, int64_t num_requests,
-                                    int64_t num_files) const {
-    return GetImportContext().engine.bandwidth_manager().CanDoWork(GetContexts(query, next_seed), num_requests,
-                                                                   num_files << 20, HostsOfRun::LONGEST_WAIT);
+bool SubscriptionSync::HasBandwidth(const SubscriptionQuery& query, const FileSeed& next_seed) const {
+    return GetImportContext().engine.bandwidth_manager().CanDoWork(GetContexts(query, next_seed), 1, 1 << 20,
+                                                                   HostsOfRun::LONGEST_WAIT);
 }
 
 bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
@@ -208,19 +198,15 @@ bool SubscriptionSync::BandwidthOK(const SubscriptionQuery& query) const {
     return ok;
 }
 
-// A search takes bandwidth even when there is none left, so it waits while the new files need it all. A query that
-// failed on more than one day is asked less often. A clock that was set back by some hours does not make it due: the
-// next failure might count as another day's.
+// A search takes bandwidth even when there is none left, so the files that wait for it come first. A query that failed
+// on more than one day is asked less often.
 bool SubscriptionSync::CanCheck(const SubscriptionQuery& query) const {
     if (!query.CanSync()) return false;
     if (query.ToTuple().check_now) return true;
     const std::optional<SubscriptionQuery::Failure> failure = query.GetFailure();
     const int64_t delay = GetImportOptions().GetInteger("subscription_network_error_delay");
-    if (failure && failure->num_days > 1 && std::abs(GetNow() - failure->last) < delay) return false;
-    FileSeeds seeds = query.GetFileSeedCache()->GetFileSeeds(STATUS_UNKNOWN);
-    std::erase_if(seeds, [&](const FileSeedPtr& seed) { return GetTurn(*seed) != NEW || !CanAskFor(query, *seed); });
-    const int64_t num_files = std::ssize(seeds);  // each needs its post's page, too
-    return seeds.empty() || HasBandwidth(query, *seeds.front(), 2 * num_files, num_files);
+    if (failure && failure->num_days > 1 && !IsDueAgain(failure->last, delay)) return false;
+    return BandwidthOK(query);
 }
 
 template <class Seed>

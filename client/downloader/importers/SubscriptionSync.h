@@ -40,7 +40,6 @@ private:
     static constexpr Turn NEW = 0, DELAYED = 1, ANY = std::numeric_limits<Turn>::max();
     static Turn GetTurn(const FileSeed& seed);
 
-    void ForgetFutureTimes();
     bool HasWork() const;
     void WorkAndHandleErrors();
     void Finish();
@@ -52,8 +51,7 @@ private:
 
     // ---- checks before work
     NetworkContexts GetContexts(const SubscriptionQuery& query, const FileSeed& seed) const;
-    bool HasBandwidth(const SubscriptionQuery& query, const FileSeed& next_seed, int64_t num_requests = 1,
-                      int64_t num_files = 1) const;
+    bool HasBandwidth(const SubscriptionQuery& query, const FileSeed& next_seed) const;
     bool BandwidthOK(const SubscriptionQuery& query) const;
     bool CanCheck(const SubscriptionQuery& query) const;
     bool FileLoginOK(const SubscriptionQuery& query);
