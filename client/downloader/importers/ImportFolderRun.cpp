@@ -36,53 +36,85 @@ namespace {
 constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
+constexpr double MOVING_PERIOD = 3;  // seconds of copying after which originals go, too
 
 KnownTroubles& GetKnownFaults() {
     static KnownTroubles faults;
     return faults;
 }
 
-// Moves a file to a free name in the folder, and its text file along with it. Throws when either cannot be moved, and
-// then both stay. They also stay when another program replaces one of them meanwhile: the next check finds it again.
-void MoveWithTextFile(const fs::path& path, const fs::path& folder) {
+// Moves files to free names in a folder, each with its text file. Until Finish, the folder has only copies or second
+// names of them, since its disk takes about as long to flush one small file as many. What is not finished is undone.
+class FileMoves {
+public:
+    explicit FileMoves(fs::path folder) : folder_(std::move(folder)) {}
+    ~FileMoves() { std::ranges::for_each(started_, Undo); }
+
+    // Throws when the file or its text file cannot be moved, and then both stay.
+    void Start(const fs::path& path) {
+        Group& group = started_.emplace_back();
+        ScopeExit undo([&] {
+            Undo(group);
+            started_.pop_back();
+        });
+        const fs::path destination = Start(group, path, folder_ / path.filename());
+        if (const auto text_path = FindNeighbouringTextFile(path)) {
+            Start(group, *text_path, destination.string() + ".txt");
+        }
+        undo.Dismiss();
+    }
+
+    // Throws when the disk fails to write the copies. A file that another program has replaced meanwhile stays: the
+    // next check finds it again.
+    void Finish() {
+        // A second name needs no flush. But who pulls out a FAT drive, which has none, loses also what was only renamed
+        // on it a moment ago.
+        const auto has_moved = [](const Group& group) { return std::ranges::any_of(group, HasMoved); };
+        if (std::ranges::any_of(started_, has_moved)) SyncDisk(folder_);
+        for (; !started_.empty(); started_.pop_back()) {
+            Group& group = started_.back();
+            if (std::ranges::any_of(group, WasReplaced)) {
+                Undo(group);
+                continue;
+            }
+            for (Move& move : group) {
+                // After a drive was pulled out, its folder may be one of another disk.
+                if (!fs::exists(move.destination)) throw TarvelException("The drive with the copy is gone.");
+                if (move.left == MergedSource::SPARE) fs::remove(move.source);
+                move.left = MergedSource::GONE;
+            }
+        }
+    }
+
+private:
     struct Move {
         fs::path source, destination;
         std::optional<FileStamp> stamp;
         MergedSource left;
     };
-    std::vector<Move> moves;
-    ScopeExit undo([&] {
+    using Group = std::vector<Move>;  // a file, and its text file
+
+    static fs::path Start(Group& group, const fs::path& source, const fs::path& wanted) {
+        const fs::path destination = AppendPathUntilNoConflicts(wanted);
+        const std::optional<FileStamp> stamp = StampSourceFile(source);
+        group.push_back({source, destination, stamp, StartMergeFile(source, destination)});
+        return destination;
+    }
+    static bool HasMoved(const Move& move) { return !PathsAreSame(move.source, move.destination); }
+    static bool WasReplaced(const Move& move) {
+        return move.left == MergedSource::SPARE && HasMoved(move) && StampSourceFile(move.source) != move.stamp;
+    }
+    static void Undo(const Group& group) {
         std::error_code ignored;
-        for (const Move& move : moves) {
+        for (const Move& move : group) {
             if (move.left == MergedSource::GONE) fs::rename(move.destination, move.source, ignored);
             if (move.left == MergedSource::SPARE) fs::remove(move.destination, ignored);
         }
-    });
-    const auto start_move = [&](const fs::path& source, const fs::path& wanted) {
-        const fs::path destination = AppendPathUntilNoConflicts(wanted);
-        const std::optional<FileStamp> stamp = StampSourceFile(source);
-        moves.push_back({source, destination, stamp, StartMergeFile(source, destination)});
-        return destination;
-    };
-    const fs::path destination = start_move(path, folder / path.filename());
-    if (const auto text_path = FindNeighbouringTextFile(path)) start_move(*text_path, destination.string() + ".txt");
-    // Files that stay on their drive have only got a second name.
-    const auto is_copy = [](const Move& move) {
-        return move.left == MergedSource::SPARE && !PathsAreSame(move.source, move.destination);
-    };
-    // Who pulls out a FAT drive loses also what was only renamed on it a moment ago.
-    const auto is_at_risk = [&](const Move& move) { return move.left == MergedSource::GONE || is_copy(move); };
-    if (std::ranges::any_of(moves, is_at_risk)) SyncDisk(folder);
-    const auto was_replaced = [&](const Move& move) {
-        return is_copy(move) && StampSourceFile(move.source) != move.stamp;
-    };
-    if (std::ranges::any_of(moves, was_replaced)) return;
-    for (Move& move : moves) {
-        if (move.left == MergedSource::SPARE) fs::remove(move.source);
-        move.left = MergedSource::GONE;
     }
-    undo.Dismiss();
-}
+
+    const fs::path folder_;
+    std::vector<Group> started_;
+};
 
 }  // namespace
 
@@ -385,8 +417,15 @@ void ImportFolderRun::ActionPaths() {
 }
 
 void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action) {
+    const fs::path folder = action == IMPORT_FOLDER_MOVE ? settings_.action_locations[status] : "";
+    FileMoves moves(folder);
     FileSeeds done;
-    ScopeExit remove([&] { cache_.RemoveFileSeeds(done); });
+    double next_finish = GetUptime() + MOVING_PERIOD;
+    const auto finish = [&] {
+        if (done.empty() || !TryToAct(*done.back(), action, [&] { moves.Finish(); })) return;
+        cache_.RemoveFileSeeds(std::exchange(done, {}));
+        next_finish = GetUptime() + MOVING_PERIOD;
+    };
     for (const FileSeedPtr& seed : seeds) {
         if (TG::view_shutdown) return;
         const fs::path path = seed->GetData();
@@ -394,10 +433,22 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
             staying_.insert(seed);
             continue;
         }
-        if (MayActOn(seed) && !TryToAct(*seed, status, action)) return;
+        const auto act = [&] {
+            // One that was replaced meanwhile stays, and is found again by the next check.
+            if (action == IMPORT_FOLDER_DELETE) {
+                DeleteSourceFile(*seed);
+            } else {
+                CheckDestination(path, folder);
+                moves.Start(path);
+            }
+        };
+        if (MayActOn(seed) && !TryToAct(*seed, action, act)) break;
         stamps_.erase(seed);
         done.push_back(seed);
+        if (GetUptime() > next_finish) finish();
+        if (stuck_error_) return;
     }
+    finish();
 }
 
 // Such a file stays in the queue too, so that it is not imported again.
@@ -424,30 +475,23 @@ bool ImportFolderRun::MayActOn(const FileSeedPtr& seed) const {
     return OutcomeHoldsForSource(*seed, is_of_this_run ? found->second : std::nullopt);
 }
 
-bool ImportFolderRun::TryToAct(const FileSeed& seed, ImportStatus status, ImportFolderAction action) {
-    const fs::path path = seed.GetData();
-    return ReportErrors(
-        [&] {
-            if (action == IMPORT_FOLDER_DELETE) {
-                DeleteSourceFile(seed);  // one that was replaced meanwhile is found again by the next check
-                return;
-            }
-            const fs::path& folder = settings_.action_locations[status];
-            if (std::error_code error; !fs::is_directory(folder, error)) {
-                throw TarvelException(
-                    fmt::format("Tried to move \"{}\" to \"{}\", but the destination directory did not exist.",
-                                path.string(), folder.string()));
-            }
-            if (IsDriveAway(GetImportContext().db, folder, is_new_)) {
-                throw TarvelException(fmt::format(
-                    "The drive of \"{}\" is away. If you no longer use it, choose another folder.", folder.string()));
-            }
-            MoveWithTextFile(path, folder);
-        },
-        [&] {
-            stuck_error_ = std::current_exception();
-            if (action == IMPORT_FOLDER_MOVE) unmoved_ = path;
-        });
+void ImportFolderRun::CheckDestination(const fs::path& path, const fs::path& folder) const {
+    if (std::error_code error; !fs::is_directory(folder, error)) {
+        throw TarvelException(
+            fmt::format("Tried to move \"{}\" to \"{}\", but the destination directory did not exist.", path.string(),
+                        folder.string()));
+    }
+    if (IsDriveAway(GetImportContext().db, folder, is_new_)) {
+        throw TarvelException(fmt::format(
+            "The drive of \"{}\" is away. If you no longer use it, choose another folder.", folder.string()));
+    }
+}
+
+bool ImportFolderRun::TryToAct(const FileSeed& seed, ImportFolderAction action, const std::function<void()>& act) {
+    return ReportErrors(act, [&] {
+        stuck_error_ = std::current_exception();
+        if (action == IMPORT_FOLDER_MOVE) unmoved_ = seed.GetData();
+    });
 }
 
 void ImportFolderRun::PauseIfStuck() {
