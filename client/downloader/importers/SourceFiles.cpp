@@ -19,14 +19,11 @@
 #include "foundation/base/Clock.h"
 #include "foundation/base/Mutex.h"
 #include "foundation/files/ContentHash.h"
-#include "foundation/files/FileHandling.h"
-#include "foundation/files/images/ImageHandling.h"
 #include "foundation/files/reading/FileHashes.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/Machine.h"
 #include "foundation/runtime/system/Paths.h"
 #include "foundation/runtime/system/RecycleBin.h"
-#include "foundation/runtime/system/TemporaryFiles.h"
 
 namespace tarvel::client {
 
@@ -99,32 +96,13 @@ bool DeleteOrThrow(const fs::path& path, const std::optional<FileStamp>& stamp) 
     }
     if (StampSourceFile(path) != stamp) return false;
     if (!stamp) return true;  // somebody has deleted it
-    const auto is_meant = [&](const fs::path& file) {
-        auto found = StampSourceFile(file);
-        if (found) found->changed = stamp->changed;  // moving it counts as a change
-        return found == stamp;
-    };
     if (GetImportLegacyOptions()->delete_to_recycle_bin) {
-        RecyclePath(path, is_meant);
+        RecyclePath(path);
     } else {
         tarvel::DeletePath(path);
     }
-    if (!IsFile(path)) return true;
-    if (is_meant(path)) throw TarvelException(problem);
-    return false;
-}
-
-// Whether an import of the file would store it under this hash.
-bool SourceHasHash(const fs::path& path, const Hash& hash) {
-    if (GetHashFromPath(path) == hash) return true;
-    if (GetMime(path) != IMAGE_BMP) return false;
-    const TemporaryFile stored_form = GetImportContext().files.MakeTemporaryCopy(path);
-    try {
-        ConvertToPngIfBmp(stored_form.path());
-    } catch (const MimeException&) {
-        return false;  // it would not be imported
-    }
-    return GetHashFromPath(stored_form.path()) == hash;
+    if (IsFile(path)) throw TarvelException(problem);
+    return true;
 }
 
 // Whether the seed's file has the content that was imported: another program has only written a rating, say, into it.
@@ -234,7 +212,7 @@ bool HasSourceChanged(FileSeed& seed) {
         // Without a hash, this may still be what the user skipped.
         if (is_refused || !seed.HasHash()) return summary.status != STATUS_SKIPPED;
         if (!PathIsFreeToImport(summary.file_seed_data)) return false;
-        if (!SourceHasHash(summary.file_seed_data, *seed.GetHash()) && !SourceHasSameContent(seed)) return true;
+        if (GetHashFromPath(summary.file_seed_data) != seed.GetHash() && !SourceHasSameContent(seed)) return true;
     }
     StoreSourceStamp(seed, *stamp);
     return false;
@@ -251,7 +229,7 @@ bool OutcomeHoldsForSource(const FileSeed& seed, const std::optional<FileStamp>&
     const std::optional<Hash> hash = seed.GetHash();
     if (!PathIsFreeToImport(path)) return false;
     const std::optional<FileStamp> present = StampSourceFile(path);
-    if (stamp ? present != stamp : !hash || !SourceHasHash(path, *hash)) return false;
+    if (stamp ? present != stamp : !hash || GetHashFromPath(path) != hash) return false;
     if (seed.IsSuccessful() && !(hash && LibraryHasSoundCopy(path, *hash, seed.GetStatus(), stamp.has_value())))
         return false;
     return StampSourceFile(path) == present;  // it may have taken a while to read the copy

@@ -24,8 +24,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using PathTest = std::function<bool(const fs::path&)>;
-
 // Desktops agree on how a recycle bin looks: "files" holds what was deleted, and "info" a note for each, with the place
 // that it came from and the time. The user's own bin takes what is on its disk; every other disk has one at its top.
 
@@ -86,18 +84,14 @@ void MakeOwnFolder(const fs::path& folder) {
     fs::permissions(folder, fs::perms::owner_all, refused);
 }
 
-void MoveToBin(const fs::path& bin, const fs::path& path, const fs::path& original_path, const PathTest& is_meant) {
+void MoveToBin(const fs::path& bin, const fs::path& path, const fs::path& original_path) {
     for (auto folder : {"info", "files"}) MakeOwnFolder(bin / folder);
     std::string name = WriteNote(bin, path.filename(), original_path);
     std::error_code error;
     fs::rename(path, bin / "files" / name, error);
-    if (!error) {
-        // One that has been replaced once more stays in the bin.
-        if (is_meant(bin / "files" / name) || fs::exists(fs::symlink_status(path))) return;
-        fs::rename(bin / "files" / name, path);
-    }
+    if (!error) return;
     fs::remove(bin / "info" / (name + ".trashinfo"));
-    if (error) throw fs::filesystem_error("Could not be moved to the recycle bin", path, bin, error);
+    throw fs::filesystem_error("Could not be moved to the recycle bin", path, bin, error);
 }
 
 // A file can only be moved within one file system, and only within one mount of it: a folder that is bound to another
@@ -133,17 +127,17 @@ fs::path GetBinOfDisk(const fs::path& top) {
     return is_safe ? top / ".Trash" / user : top / (".Trash-" + user);
 }
 
-void MoveToRecycleBin(const fs::path& path, const PathTest& is_meant) {
+void MoveToRecycleBin(const fs::path& path) {
     fs::path own_bin = GetOwnBin();
     fs::create_directories(own_bin);
     const Mount mount(path);
-    if (mount == Mount(own_bin)) return MoveToBin(own_bin, path, path, is_meant);
+    if (mount == Mount(own_bin)) return MoveToBin(own_bin, path, path);
 
     fs::path top = path.parent_path();
     while (top.has_relative_path() && Mount(top.parent_path()) == mount) top = top.parent_path();
     fs::path bin = GetBinOfDisk(top);
     MakeOwnFolder(bin);
-    MoveToBin(bin, path, path.lexically_relative(top), is_meant);
+    MoveToBin(bin, path, path.lexically_relative(top));
 }
 
 }  // namespace
@@ -161,17 +155,16 @@ void DeletePath(const fs::path& path) {
     }
 }
 
-void RecyclePath(const fs::path& path, const PathTest& is_meant) {
+void RecyclePath(const fs::path& path) {
     if (!fs::exists(fs::symlink_status(path))) return;
     try {
         // The folder's real place, but a link itself, not what it stands for.
         fs::path absolute = fs::absolute(path).lexically_normal();
         if (!absolute.has_filename()) absolute = absolute.parent_path();
-        MoveToRecycleBin(fs::canonical(absolute.parent_path()) / absolute.filename(), is_meant);
+        MoveToRecycleBin(fs::canonical(absolute.parent_path()) / absolute.filename());
     } catch (const std::exception&) {
         Print(fmt::format("Trying to recycle {} caused the following error:", path.string()));
         PrintException();
-        if (!is_meant(path)) return;
         DeletePath(path);
         if (fs::exists(fs::symlink_status(path))) return;
         Print("It has been fully deleted instead.");

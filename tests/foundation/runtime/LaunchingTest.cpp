@@ -115,18 +115,6 @@ TEST(RecycleBin, KeepsWhatIsDeletedWithItsPlace) {
         EXPECT_EQ(std::distance(fs::directory_iterator(bin / "files"), {}), 5 + i);
     }
 
-    // What another program put in the file's place goes back, unless there is a newer one.
-    const auto is_meant = [](const fs::path& path) { return ReadFile(path) == "old"; };
-    std::ofstream(folder / "replaced") << "new";
-    RecyclePath(folder / "replaced", is_meant);
-    EXPECT_EQ(ReadFile(folder / "replaced"), "new");
-    EXPECT_FALSE(fs::exists(bin / "files/replaced") || fs::exists(bin / "info/replaced.trashinfo"));
-    RecyclePath(folder / "replaced", [&](const fs::path& path) {
-        std::ofstream(folder / "replaced") << "newer";
-        return is_meant(path);
-    });
-    EXPECT_EQ(ReadFile(folder / "replaced") + ReadFile(bin / "files/replaced"), "newernew");
-
     // No bin can be made: deleted for good, which is shown once.
     std::ofstream(folder / "no folder") << "text";
     setenv("XDG_DATA_HOME", (folder / "no folder").c_str(), 1);
@@ -137,8 +125,6 @@ TEST(RecycleBin, KeepsWhatIsDeletedWithItsPlace) {
         EXPECT_FALSE(fs::exists(folder / name));
         EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("file could not be moved")));
     }
-    RecyclePath(folder / "replaced", is_meant);
-    EXPECT_TRUE(fs::exists(folder / "replaced"));
     saved.empty() ? unsetenv("XDG_DATA_HOME") : setenv("XDG_DATA_HOME", saved.c_str(), 1);
 }
 

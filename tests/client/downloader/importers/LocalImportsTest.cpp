@@ -6,8 +6,6 @@
 #include <sys/stat.h>
 #include <thread>
 
-#include <opencv2/imgcodecs.hpp>
-
 #include "client/core/Topics.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/importers/HDDImport.h"
@@ -494,9 +492,6 @@ TEST_F(LocalImports, AFolderImportsWhatHasReplacedAFile) {
 
 // A FAT drive shifts all times with daylight saving.
 TEST_F(LocalImports, AFileWithAnotherTimeButTheSameContentIsLeftAlone) {
-    const cv::Mat colours(8, 8, CV_8UC3, cv::Scalar(1, 2, 3));
-    cv::imwrite(source_ / "stored as png.bmp", colours);
-    SetTime(source_ / "stored as png.bmp", 2000);
     for (int i = 1; i <= 3; ++i) PutPicture(fmt::format("{}.png", i), i, 2000);
     Edit([](ImportFolder::Settings& settings) {
         settings.actions[STATUS_SUCCESSFUL_BUT_REDUNDANT] = settings.actions[STATUS_DELETED] = IMPORT_FOLDER_DELETE;
@@ -507,7 +502,7 @@ TEST_F(LocalImports, AFileWithAnotherTimeButTheSameContentIsLeftAlone) {
     const std::set<std::string> names = List(source_.path());
     for (const std::string& name : names) SetTime(source_ / name, 2000 + 3600);
     Check();
-    EXPECT_EQ("3 successful, 1 skipped", GetStatus());
+    EXPECT_EQ("2 successful, 1 skipped", GetStatus());
     EXPECT_EQ(names, List(source_.path()));
     EXPECT_FALSE(IsInLibrary(GetHash(2)));
     for (const std::string& name : names) EXPECT_EQ(2000 + 3600, FindSeed(name)->GetSourceTimestamp());
