@@ -176,8 +176,8 @@ void ImportFolderRun::CheckAndImport() {
         ImportFiles();
     }
     if (const int64_t num_left = std::ssize(waiting_) + num_in_use_; is_asked_ && num_left > 0) {
-        ShowText(fmt::format("{} has left {} for later that may still be arriving. It goes on by itself.",
-                             GetFullName(), ToHumanCount(num_left, "file")));
+        ShowText(fmt::format("{} has left {} for later that may still be arriving.", GetFullName(),
+                             ToHumanCount(num_left, "file")));
     }
     if (is_asked_ && num_refused_ > 0) {
         ShowText(fmt::format("{} could not import {}. See the log (file → open → database directory).", GetFullName(),
@@ -249,8 +249,7 @@ void ImportFolderRun::CheckFolder() {
     for (std::string& path : new_paths) {
         if (job_key_->IsCancelled()) break;
         if (!PathIsFreeToImport(path)) {
-            // The client itself has the library's database open.
-            if (!PathsAreSame(fs::path(path).parent_path(), GetDatabaseFolder())) ++num_in_use_;
+            ++num_in_use_;
             continue;
         }
         seeds.push_back(std::make_shared<FileSeed>(FILE_SEED_TYPE_HDD, std::move(path)));
@@ -280,8 +279,9 @@ bool ImportFolderRun::LiesInOwnDestination(const fs::path& folder) const {
     });
 }
 
-// A copy of a folder may bring the text files long after their pictures.
+// A copy of a folder may bring the text files long after their pictures. Who asks for the check has seen them come.
 bool ImportFolderRun::TextFilesMayFollow() const {
+    if (is_asked_) return false;
     const bool reads_them =
         std::ranges::any_of(settings_.tag_service_keys_to_filename_tagging_options,
                             [](const auto& tagging) { return tagging.second.load_from_neighbouring_txt_files; });

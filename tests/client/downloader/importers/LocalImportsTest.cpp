@@ -209,15 +209,19 @@ TEST_F(LocalImports, ATextFileMayComeSoonAfterItsPicture) {
         settings.tag_service_keys_to_filename_tagging_options[DEFAULT_LOCAL_TAG_SERVICE_KEY]
             .load_from_neighbouring_txt_files = true;
     });
-    Check();
+    db_->WriteSynchronous(action::write_serialisable, StoredObject::From(*import_folder_));
+    DAEMONCheckImportFolders();
     EXPECT_THAT(GetTags(GetHash(1)), ElementsAre("cat"));
     EXPECT_THAT(List(source_.path()), ElementsAre("2.png", "2.png.txt", "3.png"));
-    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("left 2 files for later")));
 
     Put("2.png.txt", "dog");
     clock_.Advance(180);
     DAEMONCheckImportFolders();
     EXPECT_THAT(GetTags(GetHash(2)), ElementsAre("dog"));
+    EXPECT_THAT(List(source_.path()), IsEmpty());
+
+    PutPicture("4.png", 4);
+    Check();  // who asks need not wait
     EXPECT_THAT(List(source_.path()), IsEmpty());
 }
 
