@@ -337,7 +337,7 @@ bool ClientFilesManager::AwaitFolder(const std::string& prefix) {
         return Exists(folders_.Load()->GetFolder(prefix) / ".") && FindFreeSpace(location);
     };
     for (double waited = 0; !is_there(); waited += interval) {
-        if (waited >= DRIVE_PATIENCE) {
+        if (waited >= DRIVE_PATIENCE || drives_.IsKnownMissing(location)) {
             drives_.NoteMissing(location);
             return false;
         }

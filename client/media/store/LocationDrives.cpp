@@ -63,6 +63,11 @@ void LocationDrives::NoteFound(const Path& location) {
     missing_.erase(location);
 }
 
+bool LocationDrives::IsKnownMissing(const Path& location) {
+    Lock lock(silence_lock_);
+    return missing_.contains(location);
+}
+
 bool LocationDrives::Call(const Path& location, std::function<void()> call) {
     if (IsDriveLate(location)) {
         IsAway(location, false);

@@ -43,6 +43,7 @@ public:
     // Tells the user once that a location is missing, until it is found again.
     void NoteMissing(const Path& location);
     void NoteFound(const Path& location);
+    bool IsKnownMissing(const Path& location);
 
     // ---- new files
 

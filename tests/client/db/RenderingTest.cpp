@@ -87,7 +87,10 @@ TEST_F(Rendering, ADriveThatIsAwayIsReportedOnceUntilItIsBackAndAShortCutNever) 
         return image->IsDriveAway();
     };
     std::filesystem::rename(location_, unplugged);
-    for (int i : {0, 1}) EXPECT_TRUE(fails(i));
+    EXPECT_TRUE(fails(0));
+    const auto next = cache->GetImageRenderer(*pictures[1]);
+    EXPECT_TRUE(test::WaitFor([&] { return next->IsReady(); }));  // at once: pictures of other drives are behind it
+    EXPECT_TRUE(next->IsDriveAway());
     EXPECT_THAT(shown.Get(), testing::ElementsAre(testing::HasSubstr("Everything else goes on")));
     std::filesystem::rename(unplugged, location_);
     EXPECT_FALSE(fails(2));
