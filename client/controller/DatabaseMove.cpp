@@ -105,11 +105,10 @@ void TryDatabase(const fs::path& folder) {
         }
     } catch (const std::exception&) {
         PrintException();
-        throw VetoException(
-            fmt::format("The client's database cannot work in \"{}\"! Many network drives lack what it needs. Please "
-                        "select another "
-                        "destination, such as a drive that is connected to this computer. The log has the details.",
-                        folder.string()));
+        throw VetoException(fmt::format(
+            "The client's database cannot work in \"{}\"! Many network drives lack what it needs. Please "
+            "select another destination, such as a drive that is connected to this computer. The log has the details.",
+            folder.string()));
     }
 }
 
