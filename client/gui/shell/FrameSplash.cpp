@@ -10,6 +10,7 @@
 #include "client/core/Topics.h"
 #include "client/core/jobs/SplashTopics.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
+#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"
@@ -95,6 +96,7 @@ void FrameSplashPanel::Drag(const wxMouseEvent& event) {
 FrameSplash::FrameSplash() : wxFrame(nullptr, wxID_ANY, "tarvel client", wxDefaultPosition, wxDefaultSize, wxCAPTION) {
     SetBackgroundColour(wxSystemSettings::GetColour(wxSYS_COLOUR_WINDOW));
     SetIcon(GetFrameIcon());
+    FillUntilPainted(this);
     auto* panel = new FrameSplashPanel(this, status_);
     auto* sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(panel, wxSizerFlags(1).Expand());
