@@ -127,7 +127,6 @@ void SubscriptionSync::WorkAndHandleErrors() {
 }
 
 void SubscriptionSync::Finish() {
-    job_key_->DeleteVariable(popup_network_job);
     ScopeExit end_popup([this] { job_key_->HasVariable(popup_files) ? job_key_->Finish() : job_key_->Delete(); });
     GetImportContext().db.WriteSynchronous(action::write_serialisable, StoredObject::From(subscription_));
 }
