@@ -131,7 +131,6 @@ void SubscriptionSync::Finish() {
     GetImportContext().db.WriteSynchronous(action::write_serialisable, StoredObject::From(subscription_));
 }
 
-// Those whose last check failed come last: a site that never answers one of them would keep the others waiting.
 SubscriptionSync::Queries SubscriptionSync::GetQueriesInOrder() const {
     Queries queries = settings_.queries;
     if (GetImportOptions().GetBoolean("process_subs_in_random_order")) {
@@ -139,12 +138,7 @@ SubscriptionSync::Queries SubscriptionSync::GetQueriesInOrder() const {
     } else {
         std::ranges::sort(queries, {}, &SubscriptionQuery::GetHumanName);
     }
-    Queries ordered;
-    for (const bool has_failed : {false, true}) {
-        std::ranges::copy_if(queries, std::back_inserter(ordered),
-                             [&](const auto& query) { return query->GetFailure().has_value() == has_failed; });
-    }
-    return ordered;
+    return queries;
 }
 
 // Only the first line of the reason is kept: the error of a failed request may hold a whole page.
