@@ -36,6 +36,7 @@ namespace {
 constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
+constexpr int64_t LARGE_SIZE = 100'000'000;
 constexpr double MOVING_PERIOD = 3;  // seconds of copying after which originals go, too
 
 KnownTroubles& GetKnownFaults() {
@@ -370,7 +371,7 @@ void ImportFolderRun::ImportFile(const FileSeedPtr& seed, FilesOfRun& files) {
     auto action = settings_.actions.find(seed->GetStatus());
     if (action != settings_.actions.end() && action->second != IMPORT_FOLDER_IGNORE) {
         stamps_[seed] = stamp;
-    } else if (seed->HasHash()) {
+    } else if (seed->HasHash() && stamp && stamp->size < LARGE_SIZE) {  // films would be read twice
         LogErrors([&] {
             const Bytes content = GetContentHash(seed->GetData());
             if (StampSourceFile(seed->GetData()) == stamp) seed->SetContentHash(content);

@@ -109,7 +109,7 @@ bool DeleteOrThrow(const fs::path& path, const std::optional<FileStamp>& stamp) 
 bool SourceHasSameContent(const FileSeed& seed) {
     try {
         Bytes known = seed.GetContentHash();
-        // A queue of an older version does not have it.
+        // Queues do not have it for large files, nor those of an older version for any.
         if (known.empty()) known = GetContentHash(GetImportContext().files.GetFilePath(*seed.GetHash()));
         return !known.empty() && known == GetContentHash(seed.GetData());
     } catch (const ShutdownException&) {
