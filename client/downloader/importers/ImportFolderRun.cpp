@@ -37,7 +37,7 @@ constexpr int64_t LONGEST_RUN = 3600;  // seconds
 constexpr int64_t SAVE_PERIOD = 600;
 constexpr int SEEDS_PER_ACTION = 10;
 constexpr int64_t LARGE_SIZE = 100'000'000;
-constexpr double MOVING_PERIOD = 3;  // seconds of copying after which originals go, too
+constexpr int64_t MAX_UNFLUSHED = 50'000'000;  // bytes. A slow stick takes ten seconds for them, and closing waits
 
 KnownTroubles& GetKnownFaults() {
     static KnownTroubles faults;
@@ -63,6 +63,7 @@ public:
             Start(group, *text_path, destination.string() + ".txt");
         }
         undo.Dismiss();
+        if (group.front().stamp) size_ += group.front().stamp->size;
     }
 
     // Throws when the disk fails to write the copies. A file that another program has replaced meanwhile stays: the
@@ -85,7 +86,10 @@ public:
                 move.left = MergedSource::GONE;
             }
         }
+        size_ = 0;
     }
+
+    int64_t GetSize() const { return size_; }  // of the files that are not finished
 
 private:
     struct Move {
@@ -115,6 +119,7 @@ private:
 
     const fs::path folder_;
     std::vector<Group> started_;
+    int64_t size_ = 0;
 };
 
 }  // namespace
@@ -421,11 +426,9 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
     const fs::path folder = action == IMPORT_FOLDER_MOVE ? settings_.action_locations[status] : "";
     FileMoves moves(folder);
     FileSeeds done;
-    double next_finish = GetUptime() + MOVING_PERIOD;
     const auto finish = [&] {
         if (done.empty() || !TryToAct(*done.back(), action, [&] { moves.Finish(); })) return;
         cache_.RemoveFileSeeds(std::exchange(done, {}));
-        next_finish = GetUptime() + MOVING_PERIOD;
     };
     for (const FileSeedPtr& seed : seeds) {
         if (TG::view_shutdown) return;
@@ -446,7 +449,7 @@ void ImportFolderRun::ActOnSeeds(const FileSeeds& seeds, ImportStatus status, Im
         if (MayActOn(seed) && !TryToAct(*seed, action, act)) break;
         stamps_.erase(seed);
         done.push_back(seed);
-        if (GetUptime() > next_finish) finish();
+        if (moves.GetSize() > MAX_UNFLUSHED) finish();
         if (stuck_error_) return;
     }
     finish();
