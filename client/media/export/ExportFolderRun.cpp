@@ -230,7 +230,17 @@ void ExportFolderRun::ExportFile(const MediaResult& media) {
     }
     if (destination.parent_path() != paths_.GetFolder()) MakeSureDirectoryExists(destination.parent_path());
     destination = deleting ? TakePathOnDrive(destination, media, paths_) : GetPathOnDrive(destination);
-    if (!deleting && !paths_.Take(destination)) return;  // the first file keeps the name
+    if (!deleting && !paths_.Take(destination)) {  // the first file keeps the name
+        // Only who has just set up the folder or told it to run wants to hear of that.
+        if (first_failure_.empty() && (settings_.run_now || settings_.last_checked == 0)) {
+            first_failure_ = fmt::format(
+                "Of several files that would be named \"{}\", only one was exported. With {{hash}} among the "
+                "filenames, "
+                "each gets a name of its own.",
+                destination.filename().string());
+        }
+        return;
+    }
 
     try {
         Copy(tools_.files.GetFilePath(media.GetHash(), media.GetMime()), media, destination);

@@ -488,6 +488,7 @@ TEST_F(Export, AFolderRunsWhenItIsDueAndNotHeld) {
     fs::remove(out_ / "a.jpg");
     RunDaemon();
     EXPECT_THAT(List(), ElementsAre("a.jpg"));
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("only one was exported")));  // after the first run
 }
 
 // Otherwise the client would never be idle.

@@ -112,10 +112,6 @@ PopupMessageManager::PopupMessageManager(wxFrame* main_window, GUIContext& conte
     tasks_.Subscribe(topic::message, [this](const JobKeyPtr& job_key) { AddMessage(job_key); });
     reporter_.emplace(context_.publisher());
 
-    auto greeting = std::make_shared<JobKey>();
-    greeting->SetVariable(popup_text_1, "initialising popup message manager…");
-    greeting->Delete(1.0);
-    tasks_.CallLater(0.5, "first popup", [this, greeting] { AddMessage(greeting); });
     tasks_.CallRepeating(0.25, 0.5, "update popups", [this] { REPEATINGUpdate(); });
 }
 

@@ -152,7 +152,7 @@ TEST_F(FrameGUITest, PopupsThatWereHiddenAtOnceCanShowAgain) {
     for (int i = 0; i < 30'000 && !has_appeared(); ++i) wxMilliSleep(1);  // handles no events, unlike WaitFor
     popups().Hide();
     while (gtk_events_pending()) gtk_main_iteration();
-    // The client's greeting may only come now, and shows them rightly.
+    // A message of the client's start may only come now, and shows them rightly.
     EXPECT_TRUE(!popups().IsShown() || !FindAll<PopupMessage>(popups()).empty());
 }
 
