@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <gtk/gtk.h>
 #include <wx/display.h>
 #include <wx/scrolwin.h>
 #include <wx/sizer.h>
@@ -76,6 +77,13 @@ wxPoint SlideOnto(const wxRect& display, wxPoint position, wxSize size) {
     return {slide(position.x, size.x, display.x, display.width), slide(position.y, size.y, display.y, display.height)};
 }
 
+// GNOME 48 forgets that a window is to open maximised, as it still puts a frame around it.
+gboolean MaximiseOnceMapped(GtkWidget* window, GdkEvent*, gpointer) {
+    g_signal_handlers_disconnect_by_func(window, reinterpret_cast<gpointer>(MaximiseOnceMapped), nullptr);
+    gtk_window_maximize(GTK_WINDOW(window));
+    return false;
+}
+
 }  // namespace
 
 wxPoint GetDisplayPosition(wxWindow* window) {
@@ -138,7 +146,10 @@ void PlaceTLW(wxTopLevelWindow* window, const FrameLocation& record, wxSize cont
     }
     if (position != wxDefaultPosition) window->Move(position);
 
-    if (record.maximised) window->CallAfter([window] { window->Maximize(); });
+    if (record.maximised) {
+        window->Maximize();
+        g_signal_connect(window->GetHandle(), "map-event", G_CALLBACK(MaximiseOnceMapped), nullptr);
+    }
     if (record.fullscreen) window->CallAfter([window] { window->ShowFullScreen(true, wxFULLSCREEN_ALL); });
 }
 
