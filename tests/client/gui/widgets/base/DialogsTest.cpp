@@ -714,9 +714,13 @@ TEST_F(Dialogs, TheTextOfAMessageBoxIsShownWholeAndCanBeCopied) {
         EXPECT_LE(height, label.GetSize().y);
         wxUIActionSimulator hand;
         hand.MouseMove(label.ClientToScreen(wxPoint(30, 5)));
-        ClickMouse();
-        for (const char key : {'A', 'C'}) hand.Char(key, wxMOD_CONTROL);
-        EXPECT_TRUE(WaitFor([&] { return GetClipboardText() == text; })) << GetClipboardText();
+        const auto is_copied = [&] { return GetClipboardText() == text; };
+        // On a busy machine, a click may come too soon.
+        for (int i = 0; i < 5 && !WaitFor(is_copied, i == 0 ? 0 : 3); ++i) {
+            ClickMouse();
+            for (const char key : {'A', 'C'}) hand.Char(key, wxMOD_CONTROL);
+        }
+        EXPECT_TRUE(WaitFor(is_copied)) << GetClipboardText();
         hand.Char(WXK_RETURN);
     });
     ShowMessageBox(main_frame(), text);
