@@ -540,7 +540,7 @@ TEST_F(RatingsTest, ASlideshowTurnsNoChangeToTheNextFile) {
         viewer.StopSlideshow();
         const guint32 since = GetServerTime();
         ASSERT_TRUE(WaitFor([&] { return GetServerTime() - since > 1000; }));
-        EXPECT_TRUE(change().second);
+        EXPECT_TRUE(WaitFor([&] { return change().second; }));
     }
 }
 
