@@ -1,8 +1,10 @@
 #include <array>
+#include <csignal>
 #include <fstream>
 #include <linux/capability.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -257,7 +259,7 @@ TEST(BootOptions, NoDatabaseBeginsWhereTheDriveOfAnotherIsAway) {
     EXPECT_EQ(choose(library), library);
 }
 
-TEST(Machine, TellsDrivesOfANetworkFromDisks) {
+TEST(Machine, TellsDrivesOfANetworkFromProgramsThatShowALocalFolder) {
     constexpr std::string_view table =
         "22 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
         "23 22 0:40 / /m/nas rw shared:1 - nfs4 nas:/files rw\n"
@@ -267,11 +269,15 @@ TEST(Machine, TellsDrivesOfANetworkFromDisks) {
         "24 22 0:41 / /m/ssh rw - fuse.sshfs me@nas:/files rw\n"
         "25 22 0:42 / /m/stick rw - fuseblk /dev/sdb1 rw\n"
         "26 22 0:43 / /m/pool rw - fuse.mergerfs 1:2 rw\n"
+        "27 22 0:44 / /m/plain rw - fuse.gocryptfs /home/my\\040secrets rw\n"
+        "28 22 0:45 / /m/far rw - fuse.gocryptfs /m/nas/secrets rw\n"
+        "29 22 0:46 / /m/itself rw - fuse /m/itself rw\n"
         "30 22 0:47 / /m/cloud rw - fuse /dev/fuse rw\n";
     std::set<std::string> silent;
-    for (const char* place : {"home", "nas", "nasty", "my nas", "disk", "ssh", "stick", "pool", "cloud"})
+    for (const char* place :
+         {"home", "nas", "nasty", "my nas", "disk", "ssh", "stick", "pool", "plain", "far", "itself", "cloud"})
         if (MayFallSilent(fs::path("/m") / place / "a", table)) silent.insert(place);
-    EXPECT_EQ(silent, (std::set<std::string>{"nas", "my nas", "ssh", "cloud"}));
+    EXPECT_EQ(silent, (std::set<std::string>{"nas", "my nas", "ssh", "far", "itself", "cloud"}));
 }
 
 TEST(Machine, Measures) {
