@@ -112,7 +112,9 @@ private:
     static void Undo(const Group& group) {
         std::error_code ignored;
         for (const Move& move : group) {
-            if (move.left == MergedSource::GONE) fs::rename(move.destination, move.source, ignored);
+            // Another program may have put a new file there.
+            const bool is_free = !fs::exists(fs::symlink_status(move.source, ignored));
+            if (move.left == MergedSource::GONE && is_free) fs::rename(move.destination, move.source, ignored);
             if (move.left == MergedSource::SPARE) fs::remove(move.destination, ignored);
         }
     }
