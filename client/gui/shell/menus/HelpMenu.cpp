@@ -106,7 +106,7 @@ void FillHelpMenu(wxMenu* menu, FrameGUI& frame, const MenuData&) {
                         context.options().GetString("current_colourset") == "darkmode",
                         [&frame] { frame.FlipDarkmode(); });
     AppendOptionItem(menu, context, "advanced mode", "Show the menu items and controls for experienced users.",
-                     "advanced_mode", [&context] { context.publisher().pub(topic::notify_new_options); });
+                     "advanced_mode");
     AppendSeparator(menu);
     FillDebugMenu(AppendSubmenu(menu, "debug"), frame);
     AppendSeparator(menu);
