@@ -140,13 +140,13 @@ int TarvelDB::GetVersion() {
 void TarvelDB::UpdateToSoftwareVersion() {
     int version = GetVersion();
     if (version > SOFTWARE_VERSION) ReportOverupdatedDB(version);
-    if (version < SOFTWARE_VERSION - 15) ReportUnderupdatedDB(version);
     if (version < OLDEST_VERSION) {
         throw DBException(
             fmt::format("Your current database version of tarvel {} is too old for this software version {} to update. "
                         "Please try updating with version {} or earlier first.",
                         version, SOFTWARE_VERSION, version + 45));
     }
+    if (version < SOFTWARE_VERSION - 15) ReportUnderupdatedDB(version);
 
     // What the repair did stays when a step fails.
     if (version < SOFTWARE_VERSION) connection_.Commit();
