@@ -2,7 +2,6 @@
 
 #include <exception>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -51,9 +50,8 @@ private:
     void ActOnSeeds(const FileSeeds& seeds, ImportStatus status, ImportFolderAction action);
     bool MustStay(const std::filesystem::path& path, ImportStatus status) const;
     bool MayActOn(const FileSeedPtr& seed) const;
-    void CheckDestination(const std::filesystem::path& path, const std::filesystem::path& folder) const;  // throws
     // After the first failure, the other originals stay, too. The folder pauses once the rest is imported.
-    bool TryToAct(const FileSeed& seed, ImportFolderAction action, const std::function<void()>& act);
+    bool TryToAct(const FileSeed& seed, ImportStatus status, ImportFolderAction action);
     void PauseIfStuck();
 
     ImportFolder& folder_;
