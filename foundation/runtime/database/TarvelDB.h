@@ -212,7 +212,10 @@ private:
     void MakeReady();
     void CommitOutsideJob();
     void ProcessJob(const std::shared_ptr<JobDatabase>& job);
+    void RunAndSave(const std::shared_ptr<JobDatabase>& job);
     void RunAction(JobDatabase& job);
+    bool IsCommitDue(const JobDatabase& job) const;
+    bool HandleFailure(const std::shared_ptr<JobDatabase>& job, const std::exception_ptr& error);
     void UndoJob();
     void ForgetSavedJobs();
     void StartAnew(std::exception_ptr error);
