@@ -10,7 +10,7 @@
 #include "client/core/Topics.h"
 #include "client/core/jobs/SplashTopics.h"
 #include "client/gui/widgets/base/GlobalBMPs.h"
-#include "client/gui/widgets/base/TopLevelSetup.h"
+#include "client/gui/widgets/base/WindowHelpers.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"

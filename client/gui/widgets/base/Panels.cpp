@@ -7,7 +7,6 @@
 #include <wx/textentry.h>
 
 #include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/base/ShortcutsHandler.h"

@@ -5,7 +5,7 @@
 
 #include <gtk/gtk.h>
 
-#include "client/gui/widgets/base/ChooseFileToWrite.h"
+#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/base/WxText.h"

@@ -10,7 +10,6 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/widgets/base/Scrolling.h"
-#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/PopupTabStop.h"
 #include "foundation/base/ReportErrors.h"

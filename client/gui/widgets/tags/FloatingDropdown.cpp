@@ -4,7 +4,6 @@
 #include <wx/scrolwin.h>
 #include <wx/settings.h>
 
-#include "client/gui/widgets/base/TopLevelSetup.h"
 #include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
 #include "foundation/base/Clock.h"
