@@ -13,7 +13,7 @@
 #include <wx/init.h>
 #include <wx/log.h>
 
-#include "client/gui/widgets/base/CurrentEvent.h"
+#include "client/gui/widgets/toolkit/CurrentEvent.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/ScopeExit.h"

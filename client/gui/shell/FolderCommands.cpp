@@ -9,7 +9,7 @@
 #include "client/gui/manage/files/EditImportFoldersPanel.h"
 #include "client/gui/shell/DelayedDialogs.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "client/media/export/ExportFolder.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/Print.h"

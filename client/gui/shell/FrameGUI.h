@@ -16,9 +16,9 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/UpdateWindows.h"
-#include "client/gui/widgets/base/MainWindow.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/MainWindow.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

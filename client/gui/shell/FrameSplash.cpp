@@ -9,8 +9,8 @@
 
 #include "client/core/Topics.h"
 #include "client/core/jobs/SplashTopics.h"
-#include "client/gui/widgets/base/GlobalBMPs.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/GlobalBMPs.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Print.h"

@@ -8,7 +8,7 @@
 #include <wx/frame.h>
 #include <wx/panel.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxButton;
 

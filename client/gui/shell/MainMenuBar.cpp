@@ -9,7 +9,7 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/downloader/seeds/ImportTopics.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "client/media/export/ExportFolder.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/Globals.h"

@@ -9,9 +9,9 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WxText.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -5,7 +5,7 @@
 
 #include <wx/statusbr.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -11,7 +11,7 @@
 #include "client/gui/pages/sidebars/ManagementPanel.h"
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/SessionKeeper.h"
-#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"

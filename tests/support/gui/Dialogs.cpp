@@ -6,7 +6,7 @@
 #include <wx/modalhook.h>
 #include <wx/wx.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 #include "foundation/base/Exceptions.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/LayoutCheck.h"

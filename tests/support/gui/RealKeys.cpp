@@ -11,8 +11,8 @@
 #include <wx/timer.h>
 #include <wx/uiaction.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/runtime/system/Processes.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"

@@ -6,8 +6,8 @@
 
 #include <wx/listctrl.h>
 
-#include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/lists/ListCtrlBase.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Toolkit.h"
 

@@ -3,7 +3,7 @@
 #include "client/core/ClientConstants.h"
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "tests/support/gui/TestClient.h"
 
 namespace tarvel::test {

@@ -9,7 +9,7 @@
 #include <wx/wx.h>
 
 #include "client/gui/shell/App.h"
-#include "client/gui/widgets/base/InView.h"
+#include "client/gui/widgets/presses/InView.h"
 #include "tests/support/VirtualDisplay.h"
 
 namespace tarvel::test {

@@ -1,6 +1,6 @@
 #include "tests/support/gui/WindowTest.h"
 
-#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 
 namespace tarvel::test {
 

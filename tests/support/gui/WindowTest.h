@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/gui/Controls.h"
 #include "tests/support/gui/Dialogs.h"

@@ -9,7 +9,7 @@
 #include "client/downloader/services/RepositorySync.h"
 #include "client/gui/manage/services/ReviewServicesPanel.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/db_actions/RepositoryActions.h"
 #include "client/media/db_actions/RepositoryUpdateRows.h"

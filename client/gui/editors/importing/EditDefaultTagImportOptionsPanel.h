@@ -1,9 +1,9 @@
 #pragma once
 
 #include "client/downloader/domains/NetworkDomainManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

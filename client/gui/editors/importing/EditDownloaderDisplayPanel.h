@@ -2,7 +2,7 @@
 
 #include "client/downloader/domains/GalleryURLGenerator.h"
 #include "client/downloader/domains/URLClass.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/core/import_options/ServiceTagImportOptions.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Containers.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

@@ -4,10 +4,10 @@
 #include "client/downloader/domains/DefaultDefinitions.h"
 #include "client/downloader/parsing/SimpleDownloaderParsingFormula.h"
 #include "client/gui/editors/parsers/EditFormulaPanel.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/serialisation/SerialisableList.h"
 
 namespace tarvel::client {

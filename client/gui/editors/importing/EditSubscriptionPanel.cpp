@@ -9,12 +9,12 @@
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

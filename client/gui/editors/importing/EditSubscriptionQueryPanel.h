@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/downloader/importers/SubscriptionQuery.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

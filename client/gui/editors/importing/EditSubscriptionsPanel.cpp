@@ -6,12 +6,12 @@
 #include "client/gui/editors/importing/EditTagImportOptionsPanel.h"
 #include "client/gui/editors/importing/SubscriptionTexts.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 
 namespace tarvel::client {
 

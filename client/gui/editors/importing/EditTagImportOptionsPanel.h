@@ -3,8 +3,8 @@
 #include <map>
 
 #include "client/downloader/seeds/ImportContext.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "foundation/base/model/Keys.h"
 
 namespace tarvel::client {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/core/ClientConstants.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxMenu;
 

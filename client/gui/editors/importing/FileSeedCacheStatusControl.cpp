@@ -2,9 +2,9 @@
 
 #include "client/downloader/seeds/FileSeedCache.h"
 #include "client/gui/editors/importing/FileSeedCacheButton.h"
-#include "client/gui/widgets/base/MainWindow.h"
-#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/toolkit/SoftFrame.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
 

@@ -4,7 +4,7 @@
 
 #include <wx/panel.h>
 
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/Clock.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/downloader/domains/GalleryURLGenerator.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

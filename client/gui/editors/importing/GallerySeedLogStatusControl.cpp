@@ -2,9 +2,9 @@
 
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/GallerySeedLogButton.h"
-#include "client/gui/widgets/base/MainWindow.h"
-#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/toolkit/SoftFrame.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 
 namespace tarvel::client {
 

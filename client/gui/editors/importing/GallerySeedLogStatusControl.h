@@ -3,7 +3,7 @@
 #include <wx/panel.h>
 
 #include "client/gui/editors/importing/GalleryLogAccess.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

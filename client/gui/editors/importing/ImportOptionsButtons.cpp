@@ -6,9 +6,9 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/editors/importing/EditFileImportOptions.h"
 #include "client/gui/editors/importing/EditTagImportOptionsPanel.h"
-#include "client/gui/widgets/base/MenuKey.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditCheckerOptions.h"
+#include "client/gui/widgets/windows/MenuKey.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {

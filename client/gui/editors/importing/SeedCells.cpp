@@ -4,7 +4,7 @@
 #include <wx/window.h>
 
 #include "client/downloader/seeds/FileSeedCache.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -2,8 +2,8 @@
 
 #include "client/downloader/parsing/ContentParser.h"
 #include "client/gui/editors/parsers/ExampleData.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -3,9 +3,9 @@
 #include "client/downloader/parsing/PageParser.h"
 #include "client/gui/editors/parsers/ExampleData.h"
 #include "client/gui/editors/parsers/ExampleFetcher.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

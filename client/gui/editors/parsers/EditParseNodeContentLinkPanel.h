@@ -3,7 +3,7 @@
 #include "client/downloader/network/ParseNodeContentLink.h"
 #include "client/gui/editors/parsers/ExampleData.h"
 #include "client/gui/editors/parsers/ExampleFetcher.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -5,9 +5,9 @@
 #include <wx/settings.h>
 
 #include "client/core/options/ClientPaths.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/text/Text.h"
 

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/lists/ListLayout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

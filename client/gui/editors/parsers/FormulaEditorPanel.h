@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/gui/editors/parsers/ExampleData.h"
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -3,9 +3,9 @@
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/stored/PNGObjects.h"
 #include "client/gui/editors/parsers/LookupEditorParts.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/PngExportPanels.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 #include "foundation/runtime/database/TarvelDB.h"
 
 namespace tarvel::client {

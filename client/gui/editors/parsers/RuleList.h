@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 
 namespace tarvel::client {
 

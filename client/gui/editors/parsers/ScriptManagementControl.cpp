@@ -2,9 +2,9 @@
 
 #include "client/core/options/ClientPaths.h"
 #include "client/downloader/network/LookupNode.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 
 namespace tarvel::client {
 

@@ -4,7 +4,7 @@
 
 #include "client/gui/editors/parsers/ExampleData.h"
 #include "client/gui/editors/parsers/ExampleFetcher.h"
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "client/downloader/network/LoginScriptDomain.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/downloader/network/LoginStep.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/downloader/domains/GalleryURLGenerator.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

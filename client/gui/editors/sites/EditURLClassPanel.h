@@ -1,10 +1,10 @@
 #pragma once
 
 #include "client/gui/editors/sites/URLClassRules.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

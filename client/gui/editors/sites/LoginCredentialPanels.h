@@ -2,8 +2,8 @@
 
 #include "client/downloader/network/LoginCredentialDefinition.h"
 #include "client/downloader/network/LoginEntry.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

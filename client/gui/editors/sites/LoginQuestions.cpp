@@ -1,8 +1,8 @@
 #include "client/gui/editors/sites/LoginQuestions.h"
 
 #include "client/gui/editors/sites/LoginCredentialPanels.h"
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

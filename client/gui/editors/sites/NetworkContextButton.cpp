@@ -1,7 +1,7 @@
 #include "client/gui/editors/sites/NetworkContextButton.h"
 
 #include "client/gui/editors/sites/EditNetworkContextPanel.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

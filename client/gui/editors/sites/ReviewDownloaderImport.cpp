@@ -6,11 +6,11 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/editors/parsers/EditorHelpers.h"
 #include "client/gui/editors/sites/DownloaderImport.h"
-#include "client/gui/widgets/base/FileDropTarget.h"
-#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditChooseMultiple.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/toolkit/SpokenNames.h"
+#include "client/gui/widgets/windows/FileDropTarget.h"
 
 namespace tarvel::client {
 

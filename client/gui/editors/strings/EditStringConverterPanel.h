@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "client/downloader/parsing/StringConverter.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -4,8 +4,8 @@
 
 #include "client/gui/editors/strings/EditStringConverterPanel.h"
 #include "client/gui/editors/strings/EditStringMatchPanel.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "client/gui/editors/strings/EditStringMatchPanel.h"
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "client/media/export/ExportFolder.h"
 
 namespace tarvel::client {

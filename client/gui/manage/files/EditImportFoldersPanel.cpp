@@ -1,10 +1,10 @@
 #include "client/gui/manage/files/EditImportFoldersPanel.h"
 
 #include "client/gui/manage/files/EditImportFolderPanel.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 #include <wx/listbox.h>
 
-#include "client/gui/widgets/base/RowActivation.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/DialogInputNamespaceRegex.h"
 #include "client/gui/widgets/inputs/RegexButton.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/toolkit/RowActivation.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/text/Regex.h"
 
 namespace tarvel::client {

@@ -2,9 +2,9 @@
 
 #include "client/controller/DatabaseMove.h"
 #include "client/gui/manage/files/LocationPlan.h"
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -1,10 +1,10 @@
 #include "client/gui/manage/files/RepairFileSystemPanel.h"
 
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

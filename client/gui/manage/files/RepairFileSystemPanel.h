@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "client/media/store/MissingFolders.h"
 
 namespace tarvel::client {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/export/ManualExport.h"
 #include "client/media/lists/Media.h"
 

@@ -2,8 +2,8 @@
 
 #include <map>
 
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/base/serialisation/Json.h"
 
 namespace tarvel::client {

@@ -2,9 +2,9 @@
 
 #include "client/core/tags/ServiceKeysToTags.h"
 #include "client/gui/manage/files/LocalFileScanner.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "client/downloader/domains/NetworkSessionManager.h"
-#include "client/gui/widgets/base/FileDropTarget.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/windows/FileDropTarget.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"

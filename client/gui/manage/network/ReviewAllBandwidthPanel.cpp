@@ -7,12 +7,12 @@
 #include "client/downloader/domains/NetworkBandwidthManager.h"
 #include "client/gui/editors/importing/SeedCells.h"
 #include "client/gui/manage/network/ReviewNetworkContextBandwidthPanel.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/TimeControls.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "client/downloader/domains/NetworkBandwidthManager.h"
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

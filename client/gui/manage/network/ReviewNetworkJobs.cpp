@@ -4,9 +4,9 @@
 
 #include "client/downloader/network/NetworkEngine.h"
 #include "client/downloader/network/NetworkJob.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

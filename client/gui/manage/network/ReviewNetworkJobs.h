@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -5,11 +5,11 @@
 #include "client/downloader/domains/NetworkSessionManager.h"
 #include "client/gui/editors/sites/EditNetworkContextPanel.h"
 #include "client/gui/manage/network/ReviewNetworkSessionPanel.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -1,8 +1,8 @@
 #include "client/gui/manage/network/ReviewThreads.h"
 
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/lists/ListLayouts.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 #include "foundation/runtime/TarvelController.h"
 
 namespace tarvel::client {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel {
 class TarvelController;

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

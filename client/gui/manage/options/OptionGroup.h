@@ -6,10 +6,10 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/manage/options/OptionsPage.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/TimeControls.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

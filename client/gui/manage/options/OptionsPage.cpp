@@ -1,7 +1,7 @@
 #include "client/gui/manage/options/OptionsPage.h"
 
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

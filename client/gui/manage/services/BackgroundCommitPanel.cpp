@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/gui/manage/services/ServiceSettingsBoxes.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/network/repository/Credentials.h"
 
 // The boxes of the "edit service" dialog for services on another machine.

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "foundation/network/repository/AccountType.h"
 
 namespace tarvel::client {

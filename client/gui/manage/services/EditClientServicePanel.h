@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "client/core/services/Service.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

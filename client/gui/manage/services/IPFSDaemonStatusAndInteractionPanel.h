@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "client/core/services/Service.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Containers.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

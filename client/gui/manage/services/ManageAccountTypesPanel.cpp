@@ -5,10 +5,10 @@
 #include <fmt/format.h>
 
 #include "client/gui/manage/services/EditAccountTypePanel.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 
 namespace tarvel::client {
 

@@ -11,10 +11,10 @@
 #include "client/downloader/services/PendingUploads.h"
 #include "client/gui/manage/services/EditClientServicePanel.h"
 #include "client/gui/manage/services/ReviewContentBoxes.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

@@ -1,10 +1,10 @@
 #include "client/gui/manage/services/ManageServerServicesPanel.h"
 
 #include "client/gui/manage/services/EditServersideService.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
 #include "foundation/base/model/Keys.h"
 
 namespace tarvel::client {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/core/services/Service.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Containers.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/base/text/Print.h"
 
 namespace tarvel::client {

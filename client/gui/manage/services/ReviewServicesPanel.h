@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/base/Bytes.h"
 
 namespace tarvel::client {

@@ -5,8 +5,8 @@
 
 #include "client/core/display/Ratings.h"
 #include "client/core/services/Service.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 // The boxes of the "edit service" dialog, except those in ConnectionBoxes.h.
 

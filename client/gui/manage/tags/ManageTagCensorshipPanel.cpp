@@ -3,11 +3,11 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagServices.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/ListBoxTagsCensorship.h"
 #include "client/gui/widgets/tags/TagFilterRules.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

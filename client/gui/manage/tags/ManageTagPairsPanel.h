@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "foundation/base/model/Enumerations.h"
 
 namespace tarvel::client {

@@ -4,9 +4,9 @@
 
 #include "client/gui/manage/tags/MappingsEditor.h"
 #include "client/gui/manage/tags/ServiceNotebook.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/MenuButtons.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

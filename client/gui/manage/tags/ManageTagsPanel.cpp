@@ -8,10 +8,10 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/tags/ManageTagsPage.h"
 #include "client/gui/manage/tags/TagServices.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {

@@ -4,9 +4,9 @@
 #include <optional>
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/lists/Media.h"
 
 namespace tarvel::client {

@@ -4,9 +4,9 @@
 #include "client/downloader/domains/NetworkDomainManager.h"
 #include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/tags/PastedLines.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "client/media/db_actions/WriteContentUpdates.h"
 #include "foundation/base/text/Text.h"
 

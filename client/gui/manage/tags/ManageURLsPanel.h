@@ -1,9 +1,9 @@
 #pragma once
 
 #include "client/gui/manage/tags/KnownURLsEditor.h"
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
 
 namespace tarvel::client {
 

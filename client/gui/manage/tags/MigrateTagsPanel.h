@@ -5,8 +5,8 @@
 #include <set>
 
 #include "client/core/services/KnownServices.h"
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel {
 enum HashType : int;

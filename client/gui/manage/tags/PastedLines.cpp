@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "foundation/base/Exceptions.h"
 #include "foundation/base/text/ComposeText.h"
 #include "foundation/base/text/Text.h"

@@ -4,8 +4,8 @@
 
 #include "client/gui/manage/tags/ServiceNotebook.h"
 #include "client/gui/manage/tags/TagPairsEditor.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

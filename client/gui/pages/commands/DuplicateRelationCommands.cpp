@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "client/gui/pages/commands/DuplicateCommands.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "client/gui/pages/commands/DeleteChoices.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -2,11 +2,11 @@
 
 #include "client/core/services/ServicesManager.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/EditTagFilterPanel.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

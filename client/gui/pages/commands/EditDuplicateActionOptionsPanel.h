@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "client/core/options/DuplicateActionOptions.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -8,8 +8,8 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/commands/URLCommands.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

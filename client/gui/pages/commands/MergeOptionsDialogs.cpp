@@ -4,9 +4,9 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/commands/EditDuplicateActionOptionsPanel.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

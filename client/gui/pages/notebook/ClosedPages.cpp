@@ -7,7 +7,7 @@
 #include "client/core/Topics.h"
 #include "client/core/jobs/PageKeys.h"
 #include "client/gui/pages/notebook/DestroyLater.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/runtime/threads/Publisher.h"

@@ -8,8 +8,8 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/services/ServiceRestricted.h"
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

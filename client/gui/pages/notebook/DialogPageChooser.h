@@ -8,7 +8,7 @@
 
 #include "client/controller/sessions/GUISession.h"
 #include "client/core/services/KnownServices.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -9,7 +9,7 @@
 #include <wx/notebook.h>
 
 #include "client/gui/pages/notebook/NotebookTab.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -3,8 +3,8 @@
 #include "client/controller/sessions/SessionStore.h"
 #include "client/gui/pages/notebook/NotebookSessions.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
-#include "client/gui/widgets/base/Menus.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {

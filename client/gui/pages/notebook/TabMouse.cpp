@@ -9,11 +9,11 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/pages/notebook/TabMenu.h"
 #include "client/gui/pages/notebook/TabRules.h"
-#include "client/gui/widgets/base/CurrentEvent.h"
-#include "client/gui/widgets/base/Drag.h"
-#include "client/gui/widgets/base/FileDropTarget.h"
-#include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/CurrentEvent.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Drag.h"
+#include "client/gui/widgets/windows/FileDropTarget.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {

@@ -7,9 +7,9 @@
 #include "client/gui/editors/importing/FileSeedCacheStatusControl.h"
 #include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
 #include "client/gui/editors/importing/ImportOptionsButtons.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 
 namespace tarvel::client {
 

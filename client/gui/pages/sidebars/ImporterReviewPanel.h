@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Containers.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/Bytes.h"
 
 class wxBitmapButton;

@@ -6,15 +6,15 @@
 
 #include "client/controller/sessions/ManagementController.h"
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/Geometry.h"
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/Scrolling.h"
-#include "client/gui/widgets/base/SharedStyles.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "client/gui/widgets/lists/ListBoxEvent.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/toolkit/Scrolling.h"
+#include "client/gui/widgets/toolkit/SharedStyles.h"
+#include "client/gui/widgets/windows/Geometry.h"
 
 namespace tarvel::client {
 

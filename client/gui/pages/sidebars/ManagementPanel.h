@@ -8,7 +8,7 @@
 #include "client/core/options/MediaCollect.h"
 #include "client/core/options/MediaSort.h"
 #include "client/gui/pages/sidebars/PageHost.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/search/Predicate.h"
 
 class wxBoxSizer;

@@ -9,8 +9,8 @@
 #include <wx/scrolwin.h>
 
 #include "client/gui/pages/thumbnails/ThumbnailList.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/base/Clock.h"
 
 namespace tarvel::client {

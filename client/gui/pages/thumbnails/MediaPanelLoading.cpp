@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/toolkit/Colours.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

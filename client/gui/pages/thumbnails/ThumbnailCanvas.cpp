@@ -10,9 +10,9 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/gui/pages/thumbnails/ThumbnailList.h"
 #include "client/gui/pages/thumbnails/ThumbnailPainter.h"
-#include "client/gui/widgets/base/BitmapManager.h"
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/toolkit/BitmapManager.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/Globals.h"
 
 namespace tarvel::client {

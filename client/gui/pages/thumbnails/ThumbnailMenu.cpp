@@ -11,7 +11,7 @@
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelActions.h"
 #include "client/gui/pages/thumbnails/PageStatus.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/lists/MediaOptions.h"
 #include "foundation/base/text/HumanTexts.h"
 

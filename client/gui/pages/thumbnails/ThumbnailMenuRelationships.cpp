@@ -6,7 +6,7 @@
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/pages/thumbnails/MediaPanelActions.h"
 #include "client/gui/pages/thumbnails/ThumbnailMenu.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/db_actions/DuplicateActions.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"

@@ -6,7 +6,7 @@
 
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/pages/commands/FileCommands.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/Clock.h"
 #include "foundation/files/images/ImageHandling.h"
 

@@ -7,8 +7,8 @@
 #include <wx/settings.h>
 
 #include "client/gui/pages/viewer/Zoom.h"
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "client/gui/widgets/base/Frames.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/Frames.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
 
 namespace tarvel::client {
 

@@ -7,10 +7,10 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTop.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/MainWindow.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
 

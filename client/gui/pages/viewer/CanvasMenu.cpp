@@ -3,8 +3,8 @@
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/commands/MediaMenus.h"
 #include "client/gui/pages/viewer/Canvas.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/lists/MediaOptions.h"
 
 namespace tarvel::client {

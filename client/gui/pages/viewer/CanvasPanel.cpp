@@ -2,9 +2,9 @@
 
 #include "client/core/Topics.h"
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/SoftFrame.h"
+#include "client/gui/widgets/toolkit/SoftFrame.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {

@@ -9,11 +9,11 @@
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 #include "client/gui/pages/viewer/FullscreenHoverFrameTopRight.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/MainWindow.h"
-#include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/MainWindow.h"
+#include "client/gui/widgets/windows/Menus.h"
 
 namespace tarvel::client {
 

@@ -6,8 +6,8 @@
 #include <wx/panel.h>
 
 #include "client/gui/pages/viewer/HoverLayout.h"
-#include "client/gui/widgets/base/GlobalBMPs.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/toolkit/GlobalBMPs.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/lists/Media.h"
 
 namespace tarvel::client {

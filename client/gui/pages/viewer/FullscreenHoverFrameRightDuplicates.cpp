@@ -5,9 +5,9 @@
 #include "client/gui/pages/commands/DuplicateTopics.h"
 #include "client/gui/pages/commands/MergeOptionsDialogs.h"
 #include "client/gui/pages/viewer/Canvas.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditNoneableIntegerPanel.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
 #include "client/media/lists/MediaOptions.h"
 #include "client/media/lists/PageTopics.h"
 

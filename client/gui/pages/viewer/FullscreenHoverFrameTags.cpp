@@ -1,8 +1,8 @@
 #include "client/gui/pages/viewer/FullscreenHoverFrameTags.h"
 
 #include "client/gui/pages/viewer/Canvas.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

@@ -5,10 +5,10 @@
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/pages/viewer/CanvasWithDetails.h"
 #include "client/gui/pages/viewer/MediaWindow.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RatingCanvasControls.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

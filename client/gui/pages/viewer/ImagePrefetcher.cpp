@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/rendering/RenderedImageCache.h"
 #include "foundation/base/Clock.h"
 

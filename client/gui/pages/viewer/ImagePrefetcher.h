@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/rendering/ScreenImage.h"
 #include "client/media/results/MediaResult.h"
 

@@ -9,8 +9,8 @@
 
 #include "client/gui/pages/commands/FileCommands.h"
 #include "client/gui/pages/viewer/Zoom.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/rendering/ThumbnailCache.h"
 #include "foundation/files/images/ImageHandling.h"
 

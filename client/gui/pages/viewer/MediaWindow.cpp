@@ -6,9 +6,9 @@
 #include <wx/dcclient.h>
 #include <wx/graphics.h>
 
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 
 namespace tarvel::client {
 

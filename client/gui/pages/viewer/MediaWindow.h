@@ -4,7 +4,7 @@
 
 #include <wx/window.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/rendering/ScreenImage.h"
 
 namespace tarvel::client {

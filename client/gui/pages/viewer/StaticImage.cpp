@@ -4,8 +4,8 @@
 
 #include "client/core/display/ReadableColour.h"
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/rendering/RenderedImageCache.h"
 
 namespace tarvel::client {

@@ -14,8 +14,8 @@
 #include <wx/uilocale.h>
 
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/GlobalBMPs.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/GlobalBMPs.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "foundation/base/model/Constants.h"
 #include "foundation/files/video/VideoHandling.h"
 #include "foundation/runtime/system/TemporaryFiles.h"

@@ -12,9 +12,9 @@
 #include "client/gui/editors/sites/EditURLClassesPanel.h"
 #include "client/gui/editors/sites/ReviewDownloaderImport.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/Frames.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/Frames.h"
+#include "client/gui/widgets/windows/Menus.h"
 
 namespace tarvel::client {
 

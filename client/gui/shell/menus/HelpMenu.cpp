@@ -10,8 +10,8 @@
 #include "client/gui/shell/menus/AboutWindow.h"
 #include "client/gui/shell/menus/DebugActions.h"
 #include "client/gui/shell/menus/Menus.h"
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/GlobalBMPs.h"
+#include "client/gui/widgets/toolkit/GlobalBMPs.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/runtime/RuntimeTopics.h"
 

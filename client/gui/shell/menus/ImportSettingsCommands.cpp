@@ -14,7 +14,7 @@
 #include "client/gui/editors/sites/EditNetworkContextCustomHeadersPanel.h"
 #include "client/gui/shell/DelayedDialogs.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
 #include "foundation/base/text/HumanTexts.h"

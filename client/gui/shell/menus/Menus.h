@@ -7,7 +7,7 @@
 #include <string>
 
 #include "client/core/options/OptionNames.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/base/Actions.h"
 #include "foundation/base/Bytes.h"
 #include "foundation/base/model/Enumerations.h"

@@ -11,8 +11,8 @@
 #include "client/gui/shell/menus/DownloaderDefinitionsMenu.h"
 #include "client/gui/shell/menus/ImportSettingsCommands.h"
 #include "client/gui/shell/menus/Menus.h"
-#include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/dialogs/DialogManageUPnP.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "foundation/runtime/threads/Workers.h"
 
 namespace tarvel::client {

@@ -6,9 +6,9 @@
 #include "client/gui/shell/FrameGUI.h"
 #include "client/gui/shell/ServiceCommands.h"
 #include "client/gui/shell/menus/Menus.h"
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/dialogs/AccountDialogs.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/Frames.h"
 
 namespace tarvel::client {
 

@@ -4,8 +4,8 @@
 #include "client/gui/manage/options/ManageOptionsPanel.h"
 #include "client/gui/manage/options/shortcuts/ManageShortcutsPanel.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/runtime/RuntimeTopics.h"
 

@@ -5,14 +5,14 @@
 #include <fmt/format.h>
 
 #include "client/core/commands/ShortcutsManager.h"
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Geometry.h"
-#include "client/gui/widgets/base/SharedStyles.h"
-#include "client/gui/widgets/base/ShortcutNames.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/toolkit/SharedStyles.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WxText.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Geometry.h"
+#include "client/gui/widgets/windows/ShortcutNames.h"
 #include "foundation/base/text/Text.h"
 #include "foundation/runtime/threads/Publisher.h"
 

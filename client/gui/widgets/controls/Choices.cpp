@@ -3,9 +3,9 @@
 #include <gtk/gtk.h>
 #include <wx/radiobut.h>
 
-#include "client/gui/widgets/base/SharedStyles.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/SharedStyles.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {

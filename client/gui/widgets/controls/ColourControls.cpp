@@ -2,14 +2,14 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/BetterStaticText.h"
-#include "client/gui/widgets/base/Clipboard.h"
-#include "client/gui/widgets/base/Colours.h"
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/MenuKey.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
+#include "client/gui/widgets/toolkit/Colours.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/Clipboard.h"
+#include "client/gui/widgets/windows/MenuKey.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

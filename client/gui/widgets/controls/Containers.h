@@ -9,7 +9,7 @@
 #include <wx/panel.h>
 
 #include "client/core/display/Colour.h"
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

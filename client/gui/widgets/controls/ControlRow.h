@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "client/gui/widgets/base/BetterStaticText.h"
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

@@ -5,11 +5,11 @@
 
 #include <gtk/gtk.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/base/WxText.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WxText.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 #include "foundation/runtime/system/Paths.h"
 
 namespace tarvel::client {

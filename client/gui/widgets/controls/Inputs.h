@@ -11,7 +11,7 @@
 #include <wx/spinctrl.h>
 #include <wx/textctrl.h>
 
-#include "client/gui/widgets/base/DesktopDialogs.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
 
 // The stock input controls, made with their value and taking UTF-8. OnChange adds a callback for changes made by the
 // user; SetText and SetValue of the spin controls and the tick box do not call it.

@@ -4,10 +4,10 @@
 
 #include <wx/notebook.h>
 
-#include "client/gui/widgets/base/Geometry.h"
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WxText.h"
+#include "client/gui/widgets/windows/Geometry.h"
 #include "foundation/base/Exceptions.h"
 
 namespace tarvel::client {

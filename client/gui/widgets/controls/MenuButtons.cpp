@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/Clipboard.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Menus.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Clipboard.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "foundation/runtime/threads/Publisher.h"
 
 namespace tarvel::client {

@@ -4,10 +4,10 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/BetterStaticText.h"
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/ControlRow.h"
 #include "client/gui/widgets/controls/Inputs.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

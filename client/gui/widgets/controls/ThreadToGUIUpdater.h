@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
 
 namespace tarvel::client {
 

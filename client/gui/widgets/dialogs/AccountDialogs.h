@@ -1,9 +1,9 @@
 #pragma once
 
 #include "client/downloader/services/ServerAdministration.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 // An administrator's dialogs about the accounts of a service. They open at once, and ask the server on a worker.
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <utility>
 
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -1,10 +1,10 @@
 #include "client/gui/widgets/dialogs/DialogInputTags.h"
 
 #include "client/core/tag_rules/TagParentsManager.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 
 namespace tarvel::client {
 

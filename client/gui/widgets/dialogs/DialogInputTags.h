@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

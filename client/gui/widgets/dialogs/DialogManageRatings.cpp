@@ -4,12 +4,12 @@
 
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
 #include "client/gui/widgets/questions/ContentCommands.h"
+#include "client/gui/widgets/windows/GUIContext.h"
+#include "client/gui/widgets/windows/Geometry.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "client/core/display/Ratings.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
 #include "client/media/lists/Media.h"
 
 namespace tarvel::client {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/windows/Dialogs.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "foundation/network/upnp/NATPunch.h"
 
 namespace tarvel::client {

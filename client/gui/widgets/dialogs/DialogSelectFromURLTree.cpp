@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <wx/button.h>
 
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

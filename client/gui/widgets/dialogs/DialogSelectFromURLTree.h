@@ -7,7 +7,7 @@
 #include <wx/treelist.h>
 
 #include "client/core/services/URLTree.h"
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

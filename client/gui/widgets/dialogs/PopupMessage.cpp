@@ -5,9 +5,9 @@
 #include <fmt/format.h>
 
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/NetworkJobControl.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/lists/PageTopics.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Text.h"

@@ -1,8 +1,8 @@
 #include "client/gui/widgets/dialogs/PopupMessageDialogPanel.h"
 
-#include "client/gui/widgets/base/Frames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "foundation/base/Globals.h"
 #include "foundation/base/ScopeExit.h"
 

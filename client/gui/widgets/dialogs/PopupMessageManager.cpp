@@ -9,9 +9,9 @@
 #include <wx/scrolwin.h>
 
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/Scrolling.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/dialogs/PopupTabStop.h"
+#include "client/gui/widgets/toolkit/Scrolling.h"
 #include "foundation/base/ReportErrors.h"
 #include "foundation/base/text/HumanTexts.h"
 

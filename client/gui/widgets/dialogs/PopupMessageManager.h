@@ -7,8 +7,8 @@
 #include <wx/frame.h>
 
 #include "client/core/jobs/PopupReporter.h"
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/dialogs/PopupMessage.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxScrolledWindow;
 

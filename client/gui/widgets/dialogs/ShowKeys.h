@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "foundation/base/Bytes.h"
 
 namespace tarvel::client {

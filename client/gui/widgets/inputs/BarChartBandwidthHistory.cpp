@@ -7,7 +7,7 @@
 #include <wx/gdicmn.h>
 #include <wx/settings.h>
 
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 
 namespace tarvel::client {
 

@@ -5,7 +5,7 @@
 #include <wx/panel.h>
 
 #include "client/core/options/MediaCollect.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxComboCtrl;
 

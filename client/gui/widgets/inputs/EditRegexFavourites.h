@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -2,7 +2,7 @@
 
 #include <wx/textctrl.h>
 
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 
 namespace tarvel::client {
 

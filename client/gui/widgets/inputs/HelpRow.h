@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

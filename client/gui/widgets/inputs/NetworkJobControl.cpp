@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "client/downloader/network/NetworkJob.h"
-#include "client/gui/widgets/base/MainWindow.h"
-#include "client/gui/widgets/base/SoftFrame.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/toolkit/SoftFrame.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/HumanTexts.h"
 

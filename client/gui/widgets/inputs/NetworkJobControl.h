@@ -5,7 +5,7 @@
 
 #include <wx/panel.h>
 
-#include "client/gui/widgets/base/GUIContext.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "client/core/Topics.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/inputs/RatingDrawing.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
 
 namespace tarvel::client {
 

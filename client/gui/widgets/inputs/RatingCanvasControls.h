@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 #include "client/media/lists/Media.h"
 
 // The rating controls of a media viewer. They show the rating of what their canvas displays, and write each click to

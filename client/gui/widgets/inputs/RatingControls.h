@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "client/core/display/Ratings.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/BufferedWindow.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 // Small painted controls that show a rating and set it on a click. The dialog forms here only hold a value; see
 // RatingCanvasControls.h for those of the media viewer. GUI thread only.

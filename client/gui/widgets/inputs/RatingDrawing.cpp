@@ -5,7 +5,7 @@
 #include <wx/dc.h>
 
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/Colours.h"
+#include "client/gui/widgets/toolkit/Colours.h"
 
 namespace tarvel::client {
 

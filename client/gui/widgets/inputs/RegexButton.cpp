@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/EditRegexFavourites.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/model/Constants.h"
 
 namespace tarvel::client {

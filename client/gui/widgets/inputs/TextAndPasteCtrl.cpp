@@ -1,9 +1,9 @@
 #include "client/gui/widgets/inputs/TextAndPasteCtrl.h"
 
-#include "client/gui/widgets/base/SpokenNames.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/ExampleText.h"
+#include "client/gui/widgets/toolkit/SpokenNames.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/text/Print.h"
 #include "foundation/base/text/Text.h"
 

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "client/gui/widgets/base/FileDropTarget.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/FileDropTarget.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

@@ -5,9 +5,9 @@
 #include <gtk/gtk.h>
 #include <wx/listbox.h>
 
-#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/toolkit/RowActivation.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

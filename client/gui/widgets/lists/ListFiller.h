@@ -7,8 +7,8 @@
 
 #include <wx/timer.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/lists/BetterListCtrl.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

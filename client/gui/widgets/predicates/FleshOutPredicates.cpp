@@ -1,8 +1,8 @@
 #include "client/gui/widgets/predicates/FleshOutPredicates.h"
 
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/predicates/InputFileSystemPredicate.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

@@ -5,7 +5,6 @@
 #include <wx/statline.h>
 
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/predicates/AgePanels.h"
 #include "client/gui/widgets/predicates/ChoicePanels.h"
@@ -14,6 +13,7 @@
 #include "client/gui/widgets/predicates/NumberPanels.h"
 #include "client/gui/widgets/predicates/PanelPredicateSystemRating.h"
 #include "client/gui/widgets/predicates/ViewingStatsPanels.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "client/downloader/domains/NetworkDomainManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/predicates/PredicateRules.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/StableSort.h"
 
 namespace tarvel::client {

@@ -1,10 +1,10 @@
 #include "client/gui/widgets/predicates/PanelPredicateSystem.h"
 
-#include "client/gui/widgets/base/BetterStaticText.h"
-#include "client/gui/widgets/base/GUIContext.h"
-#include "client/gui/widgets/base/SpokenNames.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
+#include "client/gui/widgets/controls/BetterStaticText.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/toolkit/SpokenNames.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

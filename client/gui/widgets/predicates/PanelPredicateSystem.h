@@ -8,7 +8,7 @@
 #include <wx/panel.h>
 
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/Layout.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 #include "client/media/search/Predicate.h"
 
 namespace tarvel::client {

@@ -1,10 +1,10 @@
 #include "client/gui/widgets/predicates/PanelPredicateSystemRating.h"
 
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Choices.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

@@ -11,8 +11,8 @@
 #include "client/core/tag_rules/TagParentsManager.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagChanges.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

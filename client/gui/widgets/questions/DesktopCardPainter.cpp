@@ -6,8 +6,8 @@
 #include <wx/image.h>
 #include <wx/settings.h>
 
-#include "client/gui/widgets/base/GlobalBMPs.h"
-#include "client/gui/widgets/base/WxText.h"
+#include "client/gui/widgets/toolkit/GlobalBMPs.h"
+#include "client/gui/widgets/toolkit/WxText.h"
 
 namespace tarvel::client {
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <string>
 
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/questions/Questions.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

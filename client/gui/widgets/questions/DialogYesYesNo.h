@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "client/gui/widgets/base/Dialogs.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 
 namespace tarvel::client {
 

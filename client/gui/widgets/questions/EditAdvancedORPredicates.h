@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "client/media/search/Predicate.h"
 
 namespace tarvel::client {

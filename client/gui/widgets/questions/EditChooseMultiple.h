@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/gui/widgets/base/Dialogs.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "foundation/base/StableSort.h"
 
 namespace tarvel::client {

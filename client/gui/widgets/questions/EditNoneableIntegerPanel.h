@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/NoneableControls.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

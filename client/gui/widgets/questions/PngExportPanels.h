@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "client/core/stored/PNGObjects.h"
-#include "client/gui/widgets/base/Panels.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/Panels.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 //     ReviewInDialog<PngExportPanel>(this, "export to png", object);
 

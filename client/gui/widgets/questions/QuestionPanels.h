@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "client/gui/widgets/base/Layout.h"
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -6,8 +6,8 @@
 #include <gtk/gtk.h>
 #include <wx/listbox.h>
 
-#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/toolkit/RowActivation.h"
 #include "foundation/base/Clock.h"
 #include "foundation/base/text/Text.h"
 

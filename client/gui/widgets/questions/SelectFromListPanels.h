@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/gui/widgets/base/Panels.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 class wxListBox;
 

@@ -9,8 +9,8 @@
 #include <wx/panel.h>
 #include <wx/timer.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/tags/AutocompleteFetch.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxBoxSizer;
 class wxNotebook;

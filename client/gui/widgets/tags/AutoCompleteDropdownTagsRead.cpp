@@ -7,11 +7,11 @@
 #include "client/core/options/ClientOptions.h"
 #include "client/core/tag_rules/TagSearch.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
-#include "client/gui/widgets/base/SpokenNames.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/EditAdvancedORPredicates.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/SelectionTagCounter.h"
+#include "client/gui/widgets/toolkit/SpokenNames.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {

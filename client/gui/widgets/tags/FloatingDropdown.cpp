@@ -4,8 +4,8 @@
 #include <wx/scrolwin.h>
 #include <wx/settings.h>
 
-#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
 #include "foundation/base/Clock.h"
 
 namespace tarvel::client {

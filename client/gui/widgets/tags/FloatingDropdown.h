@@ -2,7 +2,7 @@
 
 #include <wx/timer.h>
 
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 class wxFrame;
 

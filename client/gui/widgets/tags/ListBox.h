@@ -7,8 +7,8 @@
 #include <wx/scrolwin.h>
 
 #include "client/core/display/Colour.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/TermList.h"
+#include "client/gui/widgets/toolkit/Layout.h"
 
 namespace tarvel::client {
 

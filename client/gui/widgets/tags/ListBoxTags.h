@@ -5,10 +5,10 @@
 #include <set>
 #include <string>
 
-#include "client/gui/widgets/base/WindowTasks.h"
 #include "client/gui/widgets/tags/ListBox.h"
 #include "client/gui/widgets/tags/TagListMenu.h"
 #include "client/gui/widgets/tags/TagListTopics.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

@@ -5,7 +5,7 @@
 #include "client/core/options/LegacyOptions.h"
 #include "client/core/tag_rules/TagSiblingsManager.h"
 #include "client/core/tags/TagDisplay.h"
-#include "client/gui/widgets/base/CanvasTopics.h"
+#include "client/gui/widgets/windows/CanvasTopics.h"
 #include "client/media/lists/PageTopics.h"
 
 namespace tarvel::client {

@@ -1,9 +1,9 @@
 #include "client/gui/widgets/tags/TagFilterButton.h"
 
 #include "client/downloader/domains/NetworkDomainManager.h"
-#include "client/gui/widgets/base/Dialogs.h"
-#include "client/gui/widgets/base/WindowHelpers.h"
 #include "client/gui/widgets/tags/EditTagFilterPanel.h"
+#include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Dialogs.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "client/core/tags/TagFilter.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 

@@ -5,8 +5,8 @@
 
 #include "client/controller/Controller.h"
 #include "client/gui/shell/App.h"
-#include "client/gui/widgets/base/DesktopDialogs.h"
-#include "client/gui/widgets/base/Menus.h"
+#include "client/gui/widgets/windows/DesktopDialogs.h"
+#include "client/gui/widgets/windows/Menus.h"
 #include "tests/support/gui/RealKeys.h"
 #include "tests/support/gui/WindowTest.h"
 

@@ -4,7 +4,7 @@
 #include "client/downloader/importers/URLsImport.h"
 #include "client/gui/shell/SessionKeeper.h"
 #include "client/gui/shell/URLRouter.h"
-#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "foundation/base/Clock.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"

@@ -5,8 +5,8 @@
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/pages/thumbnails/MediaPanel.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/ListBook.h"
+#include "client/gui/widgets/windows/Panels.h"
 #include "tests/client/gui/whole/SmallLibrary.h"
 #include "tests/support/gui/LayoutCheck.h"
 

@@ -12,7 +12,7 @@
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleGallery.h"
 #include "client/gui/pages/sidebars/ManagementPanelImporterMultipleWatcher.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/Controls.h"

@@ -18,7 +18,7 @@
 #include "client/gui/pages/notebook/Page.h"
 #include "client/gui/pages/notebook/PagesNotebook.h"
 #include "client/gui/shell/FrameGUI.h"
-#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "client/media/db_actions/FileActions.h"
 #include "client/media/export/ManualExport.h"
 #include "client/media/results/MediaResult.h"

@@ -7,7 +7,7 @@
 #include "client/gui/pages/viewer/CanvasFilterDuplicates.h"
 #include "client/gui/pages/viewer/CanvasFrame.h"
 #include "client/gui/pages/viewer/StaticImage.h"
-#include "client/gui/widgets/base/MainWindow.h"
+#include "client/gui/widgets/windows/MainWindow.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/TemporaryFolder.h"
 #include "tests/support/gui/Controls.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "client/core/tags/TagSummaryGenerator.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Buttons.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -2,10 +2,10 @@
 
 #include "client/downloader/domains/URLTools.h"
 #include "client/gui/manage/options/pages/Pages.h"
-#include "client/gui/widgets/base/RowActivation.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
+#include "client/gui/widgets/toolkit/RowActivation.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

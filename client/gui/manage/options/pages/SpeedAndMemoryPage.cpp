@@ -1,7 +1,7 @@
 #include "client/gui/manage/options/pages/Pages.h"
-#include "client/gui/widgets/base/Geometry.h"
 #include "client/gui/widgets/inputs/BytesControls.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
+#include "client/gui/widgets/windows/Geometry.h"
 #include "foundation/base/text/HumanTexts.h"
 
 namespace tarvel::client {

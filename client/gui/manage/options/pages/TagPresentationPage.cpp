@@ -4,8 +4,8 @@
 
 #include "client/gui/manage/options/editors/EditTagSummaryGeneratorPanel.h"
 #include "client/gui/manage/options/pages/Pages.h"
-#include "client/gui/widgets/base/UnenteredText.h"
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
+#include "client/gui/widgets/windows/UnenteredText.h"
 #include "foundation/base/text/Text.h"
 
 namespace tarvel::client {

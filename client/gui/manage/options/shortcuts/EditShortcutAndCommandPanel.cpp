@@ -5,10 +5,10 @@
 #include "client/core/display/Ratings.h"
 #include "client/core/services/ServicesManager.h"
 #include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/questions/Questions.h"
 #include "client/gui/widgets/tags/AutoCompleteDropdownTagsWrite.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 namespace {

@@ -7,8 +7,8 @@
 #include "client/core/commands/ApplicationCommand.h"
 #include "client/core/commands/Shortcut.h"
 #include "client/core/services/KnownServices.h"
-#include "client/gui/widgets/base/Panels.h"
 #include "client/gui/widgets/controls/Choices.h"
+#include "client/gui/widgets/windows/Panels.h"
 
 namespace tarvel::client {
 

@@ -1,9 +1,9 @@
 #include "client/gui/manage/options/shortcuts/EditShortcutSetPanel.h"
 
 #include "client/core/services/ServicesManager.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 
 namespace tarvel::client {
 namespace {

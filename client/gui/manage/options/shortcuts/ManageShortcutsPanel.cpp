@@ -5,11 +5,11 @@
 #include "client/core/commands/ShortcutsManager.h"
 #include "client/core/db_actions/StoredObjectActions.h"
 #include "client/core/options/ClientOptions.h"
-#include "client/gui/widgets/base/EditObjectInDialog.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/inputs/HelpRow.h"
 #include "client/gui/widgets/lists/BetterListCtrlPanel.h"
+#include "client/gui/widgets/windows/EditObjectInDialog.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/runtime/database/TarvelDB.h"
 

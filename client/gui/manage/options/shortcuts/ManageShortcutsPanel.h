@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/gui/manage/options/shortcuts/EditShortcutSetPanel.h"
-#include "client/gui/widgets/base/WindowTasks.h"
+#include "client/gui/widgets/windows/WindowTasks.h"
 
 namespace tarvel::client {
 

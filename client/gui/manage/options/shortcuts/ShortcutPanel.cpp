@@ -1,8 +1,8 @@
 #include "client/gui/manage/options/shortcuts/ShortcutPanel.h"
 
 #include "client/core/ClientConstants.h"
-#include "client/gui/widgets/base/ShortcutsHandler.h"
 #include "client/gui/widgets/controls/Kit.h"
+#include "client/gui/widgets/windows/ShortcutsHandler.h"
 
 namespace tarvel::client {
 

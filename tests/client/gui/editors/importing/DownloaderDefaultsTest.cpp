@@ -2,7 +2,7 @@
 
 #include "client/core/import_options/TagImportOptions.h"
 #include "client/downloader/domains/NetworkDomainManager.h"
-#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "tests/support/downloader/TestSiteDefinitions.h"
 #include "tests/support/gui/PagesTest.h"
 #include "tests/support/gui/ReportLists.h"

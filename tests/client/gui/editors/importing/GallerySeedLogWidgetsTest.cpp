@@ -2,7 +2,7 @@
 #include "client/downloader/seeds/GallerySeedLog.h"
 #include "client/gui/editors/importing/GallerySeedLogButton.h"
 #include "client/gui/editors/importing/GallerySeedLogStatusControl.h"
-#include "client/gui/widgets/base/Clipboard.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "tests/support/gui/ReportLists.h"
 #include "tests/support/gui/WindowTest.h"
 

@@ -1,6 +1,6 @@
 #include "client/gui/manage/tags/MigrateTagsPanel.h"
 #include "client/gui/manage/tags/MigrationRules.h"
-#include "client/gui/widgets/base/Frames.h"
+#include "client/gui/widgets/windows/Frames.h"
 #include "foundation/files/tag_archives/TarvelTagPairArchive.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "tests/client/gui/manage/tags/TaggingTest.h"

@@ -1,9 +1,9 @@
 #include <wx/uiaction.h>
 
 #include "client/downloader/parsing/PageParser.h"
-#include "client/gui/widgets/base/RowActivation.h"
 #include "client/gui/widgets/controls/Kit.h"
 #include "client/gui/widgets/lists/EditableListBoxes.h"
+#include "client/gui/widgets/toolkit/RowActivation.h"
 #include "tests/support/gui/WindowTest.h"
 
 namespace tarvel::client {

@@ -3,12 +3,12 @@
 #include <wx/spinctrl.h>
 
 #include "client/controller/Controller.h"
-#include "client/gui/widgets/base/GUIContext.h"
 #include "client/gui/widgets/inputs/RatingControls.h"
 #include "client/gui/widgets/predicates/FleshOutPredicates.h"
 #include "client/gui/widgets/predicates/InputFileSystemPredicate.h"
 #include "client/gui/widgets/predicates/PanelPredicateSystem.h"
 #include "client/gui/widgets/predicates/PredicateRules.h"
+#include "client/gui/widgets/windows/GUIContext.h"
 #include "client/media/db_actions/SearchActions.h"
 #include "client/media/search/FileSearchContext.h"
 #include "foundation/base/text/Regex.h"

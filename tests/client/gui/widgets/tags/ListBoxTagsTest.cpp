@@ -2,8 +2,6 @@
 
 #include "client/core/options/ClientOptions.h"
 #include "client/core/options/LegacyOptions.h"
-#include "client/gui/widgets/base/Clipboard.h"
-#include "client/gui/widgets/base/Layout.h"
 #include "client/gui/widgets/tags/ListBoxTags.h"
 #include "client/gui/widgets/tags/ListBoxTagsAC.h"
 #include "client/gui/widgets/tags/ListBoxTagsActiveSearchPredicates.h"
@@ -11,6 +9,8 @@
 #include "client/gui/widgets/tags/ListBoxTagsColourOptions.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/ListBoxTagsStrings.h"
+#include "client/gui/widgets/toolkit/Layout.h"
+#include "client/gui/widgets/windows/Clipboard.h"
 #include "client/media/db_actions/FileActions.h"
 #include "foundation/runtime/database/TarvelDB.h"
 #include "tests/support/gui/Pixels.h"
