@@ -12,7 +12,6 @@
 #include "foundation/base/model/Constants.h"
 #include "foundation/base/model/Keys.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/runtime/database/HalfCommits.h"
 #include "foundation/runtime/system/FileCopies.h"
 #include "foundation/runtime/system/FileDescriptor.h"
 #include "foundation/runtime/system/Machine.h"
@@ -66,7 +65,7 @@ void DatabaseConnection::Open() {
         if (opened_ && !std::filesystem::exists(main_path_)) {
             throw TarvelException("The file is missing! Is its drive connected?");
         }
-        UndoHalfCommit(GetPaths());
+        half_commits_.Undo(GetPaths());
         for (const auto& path : GetPaths()) MakePrivate(path);
         MakePrivate(durable_temporary_path_);
         sqlite_.Open(main_path_.string());

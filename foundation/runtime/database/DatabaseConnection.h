@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "foundation/base/Exceptions.h"
+#include "foundation/runtime/database/HalfCommits.h"
 #include "foundation/runtime/database/Sqlite.h"
 
 namespace tarvel {
@@ -101,6 +102,7 @@ private:
 
     std::function<void()> before_commit_;
 
+    HalfCommits half_commits_;
     Sqlite sqlite_;
     std::string owner_;  // what this connection wrote to the file that names the owner; empty before the first Open
     bool is_on_network_drive_ = false;

@@ -1,5 +1,6 @@
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 #include "foundation/runtime/database/DatabaseConnection.h"
 #include "tests/support/NetworkDrives.h"
 #include "tests/support/TemporaryFolder.h"
+#include "tests/support/WaitFor.h"
 
 namespace tarvel {
 namespace {
@@ -113,31 +115,47 @@ TEST_P(DatabaseConnectionOnDrive, ACommitReachesAllFilesOrNone) {
 }
 
 TEST(DatabaseConnection, ACommitThatFailsHalfwayIsTakenBackFromAllFiles) {
-    test::TemporaryFolder folder;
-    DatabaseConnection connection(folder.path(), "main");
-    Sqlite& db = Open(connection).sqlite();
-    for (const char* schema : {"main", "external_a", "external_b"}) {
-        db.Execute("CREATE TABLE " + std::string(schema) + ".numbers (number INTEGER);");
-        db.Execute("INSERT INTO " + std::string(schema) + ".numbers VALUES (1);");
+    for (const bool is_open_elsewhere : {false, true}) {
+        test::TemporaryFolder folder;
+        DatabaseConnection connection(folder.path(), "main");
+        Sqlite& db = Open(connection).sqlite();
+        for (const char* schema : {"main", "external_a", "external_b"}) {
+            db.Execute("CREATE TABLE " + std::string(schema) + ".numbers (number INTEGER);");
+            db.Execute("INSERT INTO " + std::string(schema) + ".numbers VALUES (1);");
+        }
+        connection.Commit();
+
+        FILE* other = nullptr;
+        if (is_open_elsewhere) {
+            other = popen(("cd '" + folder.path().string() + "' && exec sqlite3 main.db >read").c_str(), "w");
+            fputs("ATTACH 'a.db' AS a; ATTACH 'b.db' AS b; SELECT * FROM main.numbers, a.numbers, b.numbers;\n", other);
+            fflush(other);
+            ASSERT_TRUE(test::WaitFor([&] { return std::ifstream(folder / "read").peek() != EOF; }));
+        }
+
+        connection.BeginImmediate();
+        db.Execute("INSERT INTO main.numbers VALUES (2);");
+        db.Execute("INSERT INTO external_a.numbers VALUES (zeroblob(3000000));");
+        db.Execute("INSERT INTO external_b.numbers VALUES (2);");
+        // As on a full disk, the small change is written and the large one is not.
+        rlimit previous;
+        getrlimit(RLIMIT_FSIZE, &previous);
+        rlimit limit = {.rlim_cur = 1000000, .rlim_max = previous.rlim_max};
+        auto handler = signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_THROW(connection.Commit(), SqliteException);
+        setrlimit(RLIMIT_FSIZE, &previous);
+        signal(SIGXFSZ, handler);
+
+        connection.Abandon();
+        if (other) {
+            EXPECT_THROW(connection.Open(), DBAccessException);
+            pclose(other);  // as the last one to close the files, it would copy the logs into them
+            connection.Open();
+            connection.Close();
+        }
+        EXPECT_THAT(ReadAll(folder.path()), ElementsAre(ElementsAre(1), ElementsAre(1), ElementsAre(1)));
     }
-    connection.Commit();
-
-    connection.BeginImmediate();
-    db.Execute("INSERT INTO main.numbers VALUES (2);");
-    db.Execute("INSERT INTO external_a.numbers VALUES (zeroblob(3000000));");
-    db.Execute("INSERT INTO external_b.numbers VALUES (2);");
-    // As on a full disk, the small change is written and the large one is not.
-    rlimit previous;
-    getrlimit(RLIMIT_FSIZE, &previous);
-    rlimit limit = {.rlim_cur = 1000000, .rlim_max = previous.rlim_max};
-    auto handler = signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_THROW(connection.Commit(), SqliteException);
-    setrlimit(RLIMIT_FSIZE, &previous);
-    signal(SIGXFSZ, handler);
-
-    connection.Abandon();
-    EXPECT_THAT(ReadAll(folder.path()), ElementsAre(ElementsAre(1), ElementsAre(1), ElementsAre(1)));
 }
 
 TEST(DatabaseConnection, MakesNoNewDatabaseWhereItsDriveWasUnplugged) {
