@@ -758,7 +758,7 @@ TEST_F(RepositoryLife, AFileTakesOneRequestOfWhatItsSenderMaySend) {
     Bytes registration;
     As(alice_, [&] {
         auto rules = std::make_shared<BandwidthRules>();
-        rules->AddRule(BANDWIDTH_TYPE_REQUESTS, std::nullopt, 7);
+        rules->AddRule(BANDWIDTH_TYPE_REQUESTS, std::nullopt, 6);
         registration = MakeRegistrationKey(FILES, {{CONTENT_TYPE_FILES, PERMISSION_ACTION_CREATE}}, rules);
     });
     As(bob_, [&] {

@@ -40,7 +40,6 @@ struct ServiceRequest {
 struct ServiceResponse {
     std::string content_type;
     Bytes body;
-    int64_t total_data_used = 0;
 };
 
 // What services need of the network engine, which counts their traffic and keeps their sessions. Any thread may call.

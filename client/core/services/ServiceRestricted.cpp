@@ -162,14 +162,7 @@ ServiceAnswer ServiceRestricted::DoRequest(ServiceNetwork& network, QueryType me
     ServiceResponse response = network.Request(request);
     if (response.content_type != "application/json") return ServiceAnswer(std::move(response.body));
 
-    ParsedRequestArguments answer = repository::ParseNetworkBytesToParsedTarvelArgs(response.body);
-    if (command == "account" && answer.Has("account")) {
-        auto account = answer.Get<AccountPtr>("account");
-        account->ReportDataUsed(response.total_data_used);
-        account->ReportRequestUsed();
-        answer.Set("account", account);
-    }
-    return ServiceAnswer(std::move(answer));
+    return ServiceAnswer(repository::ParseNetworkBytesToParsedTarvelArgs(response.body));
 }
 
 void ServiceRestricted::DelayAfterCancel(const CancelledException& error) {

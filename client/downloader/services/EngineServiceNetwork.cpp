@@ -37,7 +37,7 @@ ServiceResponse EngineServiceNetwork::Request(const ServiceRequest& request) {
     });
     engine_.AddJob(job);
     job->WaitUntilDone(request.popup.get());
-    return {job->GetContentType().value_or(""), job->GetContentBytes(), job->GetTotalDataUsed()};
+    return {job->GetContentType().value_or(""), job->GetContentBytes()};
 }
 
 bool EngineServiceNetwork::CanDoWork(const ServiceKey& service_key, int64_t threshold) {

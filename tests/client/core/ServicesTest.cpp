@@ -148,7 +148,7 @@ public:
                       std::make_shared<Account>(Bytes(std::string(32, 'a')),
                                                 AccountType::GenerateAdminAccountType(TAG_REPOSITORY), 1, expires));
         answer = [body = repository::DumpTarvelArgsToNetworkBytes(arguments)](const ServiceRequest&) {
-            return ServiceResponse{"application/json", body, 1234};
+            return ServiceResponse{"application/json", body};
         };
     }
 
@@ -178,7 +178,7 @@ protected:
 };
 
 TEST_F(RemoteServices, SendWhatTheServerExpects) {
-    network.answer = [](const ServiceRequest&) { return ServiceResponse{"image/png", Bytes("picture"), 7}; };
+    network.answer = [](const ServiceRequest&) { return ServiceResponse{"image/png", Bytes("picture")}; };
     SerialisableDictionary arguments;
     arguments.Set("hash", Bytes("ab"));
     EXPECT_EQ(service->Request(GET, "thumbnail", arguments).GetBytes(), Bytes("picture"));
@@ -297,7 +297,6 @@ TEST_F(RemoteServices, RefusedAccountsAreFetchedAgain) {
     EXPECT_EQ(times_saved, 1);
     EXPECT_TRUE(service->IsFunctional());
     EXPECT_TRUE(service->HasPermission(CONTENT_TYPE_MAPPINGS, PERMISSION_ACTION_OVERRULE));
-    EXPECT_THAT(service->GetAccount()->GetBandwidthCurrentMonthSummary(), HasSubstr("1 request"));
     EXPECT_THAT(service->GetNextAccountSyncStatus(), HasSubstr("next account sync in 5 days"));
     service->SyncAccount();
     EXPECT_EQ(network.requests.size(), 1);
