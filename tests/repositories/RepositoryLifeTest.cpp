@@ -589,16 +589,19 @@ TEST_F(RepositoryLife, AnUploadSurvivesALostServerAndAChangedCertificate) {
     server_.Stop();
     As(alice_, [&] {
         PendTag("sky", hash);
-        const auto token = std::make_shared<int>();
-        client().publisher.sub(topic::message, std::weak_ptr<const void>(token), [](const JobKeyPtr& popup) {
-            EXPECT_TRUE(test::WaitFor([&] {
-                const auto job = popup->GetIfHasVariable(popup_network_job).value_or(nullptr);
-                return job && job->CurrentlyWaitingOnConnectionError();
-            }));
-            popup->Cancel();
-        });
-        THREADUploadPending(client(), TAGS);
-        EXPECT_TRUE(Repository(TAGS).IsFunctional());
+        for (const bool stops_request_only : {false, true}) {
+            const auto token = std::make_shared<int>();
+            client().publisher.sub(topic::message, std::weak_ptr<const void>(token), [=](const JobKeyPtr& popup) {
+                std::shared_ptr<NetworkJob> job;
+                EXPECT_TRUE(test::WaitFor([&] {
+                    job = popup->GetIfHasVariable(popup_network_job).value_or(nullptr);
+                    return job && job->CurrentlyWaitingOnConnectionError();
+                }));
+                stops_request_only ? job->Cancel() : popup->Cancel();
+            });
+            THREADUploadPending(client(), TAGS);
+            EXPECT_TRUE(Repository(TAGS).IsFunctional());
+        }
 
         EXPECT_THROW(Repository(TAGS).SyncAccount(true), NetworkException);
         EXPECT_THROW(CheckCanUploadPending(client(), sync(), TAGS), NetworkException);

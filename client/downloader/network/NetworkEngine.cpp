@@ -247,7 +247,9 @@ NetworkEngine::Verdict NetworkEngine::ProcessLoginJob(const NetworkJobPtr& job) 
         }
         const std::string context = job->GetLoginNetworkContext().ToString();
         if (job->IsTarvelJob()) {
-            job->Cancel(fmt::format("This tarvel service ({}) could not do work because: {}", context, problem));
+            // Cancel would end the work in its popup as if the user had stopped it.
+            Fail(*job, std::make_exception_ptr(CancelledException(
+                           fmt::format("This tarvel service ({}) could not do work because: {}", context, problem))));
         } else {
             // It is not cancelled, so that what it is for stays queued.
             Fail(*job, std::make_exception_ptr(ServerBusyException(fmt::format(

@@ -203,6 +203,7 @@ void NetworkJob::WaitUntilDone(JobKey* popup) {
         Cancel();
         throw ShutdownException("Application shutting down!");
     }
+    if (popup && IsCancelled()) popup->Cancel();
     Lock lock(lock_);
     if (error_) std::rethrow_exception(error_);
     if (error_text_) throw TarvelException("Problem in network error handling.");

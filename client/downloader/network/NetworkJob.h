@@ -78,8 +78,8 @@ public:
     void OverrideConnectionErrorWait();  // also for the other jobs that wait for its host
     void Cancel(std::string status_text = "cancelled!");
 
-    // Throws ShutdownException, the job's error, or CancelledException, also after the user has cancelled the popup.
-    // The temp path is not created anew afterwards.
+    // Throws ShutdownException, the job's error, or CancelledException. Cancelling the popup cancels the job, and
+    // cancelling the job cancels the popup. The temp path is not created anew afterwards.
     void WaitUntilDone(JobKey* popup = nullptr);
     // Waits for a moment. Returns whether the job is done.
     bool WaitForAMoment();

@@ -249,7 +249,7 @@ void THREADUploadPending(const ImportContext& client, const ServiceKey& service_
         try {
             complete = UploadAll(client, service, plan, job_key);
         } catch (const CancelledException&) {
-            // Not only the user cancels requests: the network engine does so when it cannot log in to the service.
+            // The network engine throws it, too, when it cannot log in to the service.
             if (!job_key->IsCancelled()) throw;
         }
         std::string text = complete ? "upload done!" : "cancelled";

@@ -135,7 +135,7 @@ void ProcessPetition(const ImportContext& client, ServiceRestricted& service, co
             PostUpdate(service, petition.GetDenial(denied), job_key);
         }
     } catch (const CancelledException&) {
-        // Not only the user cancels requests: the network engine does so when it cannot log in to the service.
+        // The network engine throws it, too, when it cannot log in to the service.
         if (!job_key->IsCancelled()) throw;
     }
 }

@@ -141,7 +141,7 @@ TEST_F(ServiceJobs, CheckWhoAnswers) {
 
     // Without an access key there is no login, and a service's job does not wait for one.
     EXPECT_THAT(Finish(std::make_shared<NetworkJobTarvel>(key_, "GET", server_.GetURL("/"))),
-                StartsWith("CancelledException: Download cancelled: This tarvel service ("));
+                StartsWith("CancelledException: This tarvel service ("));
 }
 
 }  // namespace
