@@ -725,6 +725,14 @@ TEST_F(Subscriptions, APostThatAlwaysMakesItsSiteFailIsGivenUp) {
     EXPECT_EQ("2 - 1F", LoadQuery()->GetFileSeedCache()->GetStatus().simple_status);
 }
 
+TEST_F(Subscriptions, AListWhoseLayoutHasChangedSaysSoOnce) {
+    site_.Serve("/gallery*", {.body = "<a class='next' href='/gallery?page=2&tags=cat'></a>"});
+    Store(Make("pets", {"cat"}));
+    RunDaemon();
+    EXPECT_EQ("no new urls found", LoadQuery()->GetProblem());
+    EXPECT_THAT(shown_.Get(), ElementsAre(HasSubstr("\n\ncat: no new urls found\n\n")));
+}
+
 TEST_F(Subscriptions, ABrokenPostOfASlowQueryIsGivenUpWhileItsSiteServesOthers) {
     site_.AddPosts(2, {.tags = {"cat"}});
     site_.Fail("/post/1", 500);
