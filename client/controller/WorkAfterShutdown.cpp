@@ -7,7 +7,6 @@
 #include "foundation/base/Globals.h"
 #include "foundation/base/text/HumanTexts.h"
 #include "foundation/base/text/Print.h"
-#include "foundation/runtime/system/DriveCalls.h"
 #include "foundation/runtime/system/RunningMarker.h"
 
 namespace tarvel::client {
@@ -27,7 +26,7 @@ std::string DescribeRestored(const RestoredFiles& files) {
 
 std::optional<WorkAfterShutdown> WorkAfterShutdown::AskForRestore(ClientGUI& gui, DB& db,
                                                                   const std::filesystem::path& last) {
-    const auto backup = gui.AskFolder("Select backup location.", DriveAnswers(last) ? last : "");
+    const auto backup = gui.AskFolder("Select backup location.", last);
     if (!backup) return std::nullopt;
     try {
         db.CheckBackup(*backup);

@@ -11,10 +11,33 @@
 
 namespace tarvel {
 
-// A network drive that is away may keep whoever looks at it waiting until it is back. What must not wait that long
-// looks through these:
+// A drive that was unplugged gives errors, or leaves its mount point, an empty folder on another disk. A network drive
+// that is away may remember its folders, or keep whoever looks at it waiting until it is back. So whether a drive is
+// there is several questions:
 //
-//     const std::optional<bool> is_folder = AskDrive(path, [path] { return std::filesystem::is_directory(path); });
+// For any thread, as these wait for some seconds at most:
+//     Is there such a folder?                    IsThere                for a path that the user has chosen
+//     Does the drive work?                       DriveAnswers           also where the folder is yet to be made
+//     Why does it not work?                      FindDriveError         for the message
+//     No answer: is it only busy?                IsDriveBusy            then a job goes on waiting
+//     No answer: is a call still waiting?        IsDriveLate            then CallDrive refuses others
+//     Do all drives of the library work?         AllDrivesAnswer        if not, the program's end waits for no thread
+// For threads that may wait:
+//     Is the folder there, not just remembered?  FindFreeSpace          after an error: was it the drive or the file?
+//     Is it away since an earlier run?           IsDriveAway            before a job: it would fill the mount point
+//     Is it still the drive of the job's start?  DrivePlace::HasDrive   the same, while the job runs
+//     May a recurring job begin?                 IsDriveReady           DriveAnswers, not IsDriveAway; tells the user
+//     Is it this stick, or one of its name?      KnownPlace::HasMarker  before an export deletes files
+//     May a new database begin here?             CheckDatabaseDrive     as IsDriveAway, which needs a database
+// What kind of drive it is, there or not:
+//     Is it never away?                          IsOnFixedDisk          the disk of the system, or of the home folder
+//     Is it silent while it is away?             MayFallSilent          else silence means that it is busy
+//     May other computers write to it?           IsNetworkDrive         then a file there may be half written
+//     Which one is it, and where?                GetDriveName           and GetMountPoint: to compare them
+//
+// Other questions go through CallDrive or AskDrive:
+//
+//     const std::optional<bool> is_empty = AskDrive(path, [path] { return std::filesystem::is_empty(path); });
 //
 // The call runs on a thread of its own and may outlive its caller, so it owns what it uses: it captures copies, never
 // `this` or a reference. Any thread may call these.

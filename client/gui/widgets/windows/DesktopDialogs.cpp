@@ -132,14 +132,11 @@ void TakeFolderAsTyped(wxDialog& chooser) {
 // name of a file.
 std::filesystem::path FindBeginning(const PathRequest& request) {
     const std::filesystem::path& initial = request.initial;
-    const std::optional<bool> is_folder = AskDrive(initial, [initial] {
-        std::error_code error;  // what cannot be read is no folder to begin with
-        return is_directory(initial, error);
-    });
+    const bool answers = DriveAnswers(initial), is_folder = answers && IsThere(initial);
     if (request.kind == PathRequest::Kind::FOLDER || request.kind == PathRequest::Kind::EXISTING_FOLDER)
-        return is_folder.value_or(false) ? initial : std::filesystem::path();
-    if (!is_folder) return initial.filename();
-    return *is_folder ? initial / "" : initial;
+        return is_folder ? initial : std::filesystem::path();
+    if (!answers) return initial.filename();
+    return is_folder ? initial / "" : initial;
 }
 
 std::optional<std::filesystem::path> GetFirst(const std::vector<std::filesystem::path>& paths) {
