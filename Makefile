@@ -50,7 +50,7 @@ check-deep: asan tsan
 bench:
 	@scripts/install-dependencies nginx-light wrk
 	$(call build,release,benchmarks)
-	@for program in build/release/bench/*; do echo "== $${program##*/}"; $$program || exit; done
+	@for program in build/release/bench/bench_*; do echo "== $${program##*/}"; $$program || exit; done
 
 try-definitions:
 	@scripts/install-dependencies mediawiki php-cli php-sqlite3
