@@ -580,16 +580,16 @@ int64_t SubscriptionSync::GetTimeOfLastFile() const {
     return last;
 }
 
-// The client gives a file up after eight days on which it did not come. A day does not count if it says nothing about
-// the file:
+// The client gives a file up once it did not come on eight days. A day does not count if the fault may lie elsewhere:
 // - had_to_wait: the site has a daily quota, or the laptop is offline on holiday.
 // - !had_room: a disk of the library is full or unplugged.
-// - !is_site_well: the site gave nothing in this run, as the login has ended, or it blocks the client or is down for
-//   weeks. It then refuses its searches, too (GetFailure). One that is down may not have been searched since. But if it
-//   was, within a day (was_searched_today), it fails only for this file.
+// - !is_site_well: the site is down for weeks, blocks the client, or has ended its login. It is well if it gave
+//   anything in this run. Else its last search tells, which must have succeeded. But a server that fails now
+//   (Refusal::HOST) may have gone down since, unless that search was today (was_searched_today).
 //
-// The user is told by the rules of AreGivenUpFilesNews, but not if is_gone: nobody can get what the site has lost. If
-// no file came since this one was found, the site may have moved them all, which is news.
+// Then the user is told, if that is news (AreGivenUpFilesNews). Nobody is told of a file that the site has lost
+// (is_gone), as nobody can get it. But if no other file came since it was found, the site may have moved them all, and
+// the user is told as well.
 void SubscriptionSync::HandleMissedFile(const SubscriptionQuery& query, const FileSeedPtr& seed,
                                         const FileSeed::Summary& before, Refusal refusal) {
     missed_files_.insert(seed);

@@ -453,7 +453,7 @@ void TarvelDB::RunAndSave(const std::shared_ptr<JobDatabase>& job) {
 }
 
 // A full disk makes SQLite undo the whole transaction. So while it is nearly full, each change is committed at once,
-// and a read, which could fail with the changes of others, commits nothing.
+// and no read commits: it would fail with the changes of others.
 bool TarvelDB::IsCommitDue(const JobDatabase& job) const {
     if (job.IsAnswered()) return false;  // what is done again is committed together
     if (job.GetType() == JobType::WRITE) return connection_.IsCommitDue(HasRoom() ? commit_time_ : 0);

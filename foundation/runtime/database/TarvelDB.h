@@ -39,7 +39,8 @@ struct TarvelDBSettings {
 //
 // The client's database is four files, the server's three, and what one says of another must stay true. But SQLite
 // commits them one after the other, each into its write-ahead log. And as a commit waits for the disk, there is only
-// one every `transaction_commit_time` seconds, for many changes that were reported as done before.
+// one every `transaction_commit_time` seconds, or after a million changed rows. Until then, changes that were reported
+// as done are not safe.
 //
 // - After a kill or a power cut, the last commit may be in some files only. So each commit also writes its number into
 //   all files. The next start sees by the numbers which files are ahead, and takes the commit back from their logs
@@ -48,9 +49,9 @@ struct TarvelDBSettings {
 //   log, so the connection closes without copying the logs into the files. Opening it again does the same as above. The
 //   client then runs the actions again whose changes were lost; the server reports the loss.
 // - On a full disk, commits go on failing. So once less than `minimum_free_space` is left, each change is committed at
-//   once: if that fails, nobody was told yet that it is done, and its caller gets the error. Actions that run again
-//   wait for a later commit, so that the library can be searched meanwhile. While not even the files can be opened,
-//   calls fail at once. (They wait for a drive that is away, but nobody knows when the user will make room.)
+//   once: if that fails, nobody was told yet that it is done, and its caller gets the error. Changes that were lost and
+//   made again wait for a later commit, so that the library can be searched meanwhile. While not even the files can be
+//   opened, calls fail at once. (They wait for a drive that is away, but nobody knows when the user will make room.)
 
 // A program's database. One thread of its own has the connection; the other threads call actions, which it runs one by
 // one in the order in which they were called:

@@ -21,6 +21,7 @@ namespace tarvel {
 //     Why does it not work?                      FindDriveError         for the message
 //     No answer: is it only busy?                IsDriveBusy            then a job goes on waiting
 //     No answer: is a call still waiting?        IsDriveLate            then CallDrive refuses others
+//     No answer: may it be away?                 MayFallSilent          as a network drive; a disk is only busy
 //     Do all drives of the library work?         AllDrivesAnswer        if not, the program's end waits for no thread
 // For threads that may wait:
 //     Is the folder there, not just remembered?  FindFreeSpace          after an error: was it the drive or the file?
@@ -29,9 +30,8 @@ namespace tarvel {
 //     May a recurring job begin?                 IsDriveReady           DriveAnswers, not IsDriveAway; tells the user
 //     Is it this stick, or one of its name?      KnownPlace::HasMarker  before an export deletes files
 //     May a new database begin here?             CheckDatabaseDrive     as IsDriveAway, which needs a database
-// What kind of drive it is, there or not:
-//     Is it never away?                          IsOnFixedDisk          the disk of the system, or of the home folder
-//     Is it silent while it is away?             MayFallSilent          else silence means that it is busy
+// For threads that may wait, too. Once a drive is unmounted, these tell of the disk with its mount point:
+//     Is it the disk of the system or the home?  IsOnFixedDisk          which is never away
 //     May other computers write to it?           IsNetworkDrive         then a file there may be half written
 //     Which one is it, and where?                GetDriveName           and GetMountPoint: to compare them
 //
