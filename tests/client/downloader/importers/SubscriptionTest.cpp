@@ -710,8 +710,9 @@ TEST_F(Subscriptions, AFileOutlivesALongAbsenceOfItsSite) {
     }
 }
 
-// Nothing else of its site is asked for in most runs.
+// Nothing else of its site is asked for in most runs, such as the first of each day.
 TEST_F(Subscriptions, APostThatAlwaysMakesItsSiteFailIsGivenUp) {
+    clock_.Advance(43200);  // the daily search comes at noon
     site_.AddPosts(2, {.tags = {"cat"}});
     site_.Fail("/post/1", 500);
     SubscriptionPtr subscription = Make("pets", {"cat"});
