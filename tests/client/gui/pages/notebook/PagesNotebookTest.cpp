@@ -16,6 +16,7 @@
 #include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/toolkit/WindowHelpers.h"
+#include "client/gui/widgets/windows/Drag.h"
 #include "client/gui/widgets/windows/FileDrag.h"
 #include "client/gui/widgets/windows/FileDropTarget.h"
 #include "client/media/lists/PageTopics.h"
@@ -462,6 +463,26 @@ TEST_F(PagesNotebookTest, TabsAndFilesAreDraggedWithTheMouse) {
     inside_itself.SetPosition(nested->ClientToScreen(wxPoint(600, 16)));
     PageDragAndDropDropped(notebook(), nested->GetPageKey(), inside_itself);
     EXPECT_EQ(DescribeTabs(), "files, group[dragged*]");
+}
+
+// The drag offers to copy or to move, as those of file managers do.
+TEST_F(PagesNotebookTest, NothingIsDroppedBehindAModalDialog) {
+    wxDialog dialog(&frame(), wxID_ANY, "source");
+    int num_taken = 0;
+    dialog.Bind(wxEVT_LEFT_DOWN, [&](wxMouseEvent&) {
+        auto data = std::make_unique<wxCustomDataObject>(wxDataFormat(MEDIA_DRAG_FORMAT));
+        data->SetData(10, "[null, []]");
+        StartDrag(&dialog, std::move(data), DragActions::COPY_OR_MOVE, [&] { ++num_taken; });
+    });
+    const wxPoint target = GetTabPosition(0);
+    dialog.Show();
+    WaitUntilPainted(dialog);
+    const wxPoint source = dialog.ClientToScreen(wxPoint(50, 50));
+    for (const bool is_modal : {true, false}) {
+        gtk_window_set_modal(GTK_WINDOW(dialog.GetHandle()), is_modal);
+        Drag(source, target);
+        EXPECT_EQ(WaitFor([&] { return num_taken > 0; }, is_modal ? 1 : 10), !is_modal);
+    }
 }
 
 TEST_F(PagesNotebookTest, ADropTargetTellsFilesFromLinks) {
