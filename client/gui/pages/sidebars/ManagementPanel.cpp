@@ -9,6 +9,7 @@
 #include "client/gui/widgets/inputs/CheckboxCollect.h"
 #include "client/gui/widgets/inputs/ChoiceSort.h"
 #include "client/gui/widgets/lists/ListBoxEvent.h"
+#include "client/gui/widgets/tags/AutoCompleteDropdown.h"
 #include "client/gui/widgets/tags/ListBoxTagsSelection.h"
 #include "client/gui/widgets/tags/StaticBoxSorterForListBoxTags.h"
 #include "client/gui/widgets/toolkit/Layout.h"
@@ -89,14 +90,19 @@ ListBoxTagsSelectionManagementPanel* ManagementPanel::MakeCurrentSelectionTagsBo
     return list;
 }
 
-void ManagementPanel::KeepTermsInView(ListBox* list) {
-    const auto fit = [list] { list->AllowFewerRows(std::clamp(static_cast<int>(list->size()), 2, 5)); };
+void ManagementPanel::JoinSearch(ListBox* terms, AutoCompleteDropdown* searchbox) {
+    const auto fit = [terms] { terms->AllowFewerRows(std::clamp(static_cast<int>(terms->size()), 2, 5)); };
     fit();
-    list->Bind(EVT_LIST_BOX, [fit, list](wxCommandEvent& event) {
+    terms->Bind(EVT_LIST_BOX, [fit, terms](wxCommandEvent& event) {
         event.Skip();
-        const int min_height = list->GetMinHeight();
+        const int min_height = terms->GetMinHeight();
         fit();
-        if (list->GetMinHeight() != min_height) PostSizeChangedEvent(list);
+        if (terms->GetMinHeight() != min_height) PostSizeChangedEvent(terms);
+    });
+    // Enter then takes the tag that was typed before an old term was removed.
+    terms->Bind(wxEVT_LISTBOX_DCLICK, [searchbox](wxCommandEvent&) {
+        searchbox->SetFocus();
+        searchbox->GetTextCtrl()->SetInsertionPointEnd();  // the toolkit selects the text, which the next key replaces
     });
 }
 

@@ -15,6 +15,7 @@ class wxBoxSizer;
 
 namespace tarvel::client {
 
+class AutoCompleteDropdown;
 class CheckboxCollect;
 class ChoiceSort;
 class ListBox;
@@ -59,9 +60,9 @@ protected:
     ListBoxTagsSelectionManagementPanel* MakeCurrentSelectionTagsBox(std::function<Predicates()> get_predicates = {},
                                                                      int min_rows = MIN_TAG_ROWS);
 
-    // For a list of search terms: it gives up rows, too, but as long as there are no more than five terms, all of them
-    // stay in view.
-    static void KeepTermsInView(ListBox* list);
+    // For the terms of a search and the box that adds to them. The list gives up rows, too, but as long as there are no
+    // more than five terms, all of them stay in view. After a double click has removed one, the keys go to the box.
+    static void JoinSearch(ListBox* terms, AutoCompleteDropdown* searchbox);
 
     bool ShouldScrollToChildOnFocus(wxWindow*) override { return false; }
 

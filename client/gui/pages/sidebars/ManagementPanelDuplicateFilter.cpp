@@ -86,7 +86,7 @@ wxWindow* ManagementPanelDuplicateFilter::MakeFilterBox(wxWindow* tab) {
     auto* box = new StaticBox(tab, "duplicate filter");
     predicates_ = new ListBoxTagsActiveSearchPredicates(box, context_, page_key_, search->GetPredicates());
     searchbox_ = new AutoCompleteDropdownTagsRead(box, context_, page_key_, *search, {.allow_all_known_files = false});
-    KeepTermsInView(predicates_);
+    JoinSearch(predicates_, searchbox_);
     searchbox_->AllowFewerRows(MIN_RESULT_ROWS);
     both_files_match_ = new CheckBox(box, management_controller_->GetVariable<bool>("both_files_match"));
     both_files_match_->Enable(NarrowsFiles(*search));

@@ -91,12 +91,7 @@ void ManagementPanelQuery::MakeSearchBox() {
         new AutoCompleteDropdownTagsRead(box, context_, page_key_, *search,
                                          {.get_media = [this] { return page_.GetMedia(); },
                                           .synchronised = management_controller_->GetVariable<bool>("synchronised")});
-    KeepTermsInView(current_predicates_box_);
-    // Enter then takes the tag that was typed before an old term was removed.
-    current_predicates_box_->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) {
-        searchbox_->SetFocus();
-        searchbox_->GetTextCtrl()->SetInsertionPointEnd();  // the toolkit selects the text, which the next key replaces
-    });
+    JoinSearch(current_predicates_box_, searchbox_);
     searchbox_->AllowFewerRows(MIN_RESULT_ROWS);
     cancel_search_button_ = new BetterBitmapButton(
         box, GlobalBMPs::stop,
